@@ -1,0 +1,83 @@
+import { availableParallelism } from 'node:os'
+
+export const slotsFor = (processors: number) => Math.max(1, Math.floor(processors / 3))
+export const makesFor = (processors: number) => Math.min(8, slotsFor(processors) * 4)
+
+export const SLOTS = slotsFor(availableParallelism())
+export const MAKES = makesFor(availableParallelism())
+
+const cancelled = () => new Error('cancelled')
+
+// A counted gate. A slot passes straight to the first waiter, so that a newcomer never overtakes one.
+export function slots(count: number) {
+  let free = count
+  const waiters: (() => void)[] = []
+
+  async function enter(signal?: AbortSignal) {
+    if (signal?.aborted) throw cancelled()
+    if (free > 0) {
+      free--
+      return
+    }
+    await new Promise<void>((resolve, reject) => {
+      const start = () => {
+        signal?.removeEventListener('abort', leave)
+        resolve()
+      }
+      const leave = () => {
+        waiters.splice(waiters.indexOf(start), 1)
+        reject(cancelled())
+      }
+      waiters.push(start)
+      signal?.addEventListener('abort', leave, { once: true })
+    })
+  }
+
+  return async function inSlot<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+    await enter(signal)
+    try {
+      return await work()
+    } finally {
+      const next = waiters.shift()
+      if (next) next()
+      else free++
+    }
+  }
+}
+
+// Work that runs alone waits for everything called before it; the rest runs side by side.
+export function beside() {
+  let lastAlone: Promise<unknown> = Promise.resolve()
+  const sideBySide = new Set<Promise<unknown>>()
+  const settled = (work: Promise<unknown>) =>
+    work.then(
+      () => {},
+      () => {},
+    )
+
+  return function run<T>(alone: boolean, work: () => Promise<T>): Promise<T> {
+    if (alone) {
+      const before = [lastAlone, ...sideBySide].map(settled)
+      const answer = Promise.all(before).then(work)
+      lastAlone = settled(answer)
+      return answer
+    }
+    const answer = lastAlone.then(work)
+    const done = settled(answer).then(() => {
+      sideBySide.delete(done)
+    })
+    sideBySide.add(done)
+    return answer
+  }
+}
+
+export type MakeWay = 'api' | 'claude-code'
+export type RunningTask = { kind: string; way?: MakeWay }
+
+// Whether the export queue may start one more task: one of every other kind at a time, makes many at a time
+// as long as they are made the same way.
+export function room(kind: string, running: RunningTask[], way: MakeWay, makes = MAKES): boolean {
+  const runningMakes = running.filter(task => task.kind === 'effect-make')
+  if (kind !== 'effect-make') return runningMakes.length === running.length
+  return runningMakes.length < makes && runningMakes.every(task => task.way === way)
+}
