@@ -1,0 +1,167 @@
+// The only file that starts ffmpeg and ffprobe. Everything else describes its work as a list of arguments, so
+// that cancelling, progress and error text are solved once, here.
+
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Writable } from 'node:stream'
+
+const onWindows = process.platform === 'win32'
+
+// The folder of the programs that ship with the application comes by this variable, so that workers find them
+// too. Without it the computer's own programs are used.
+function programPath(name: string): string {
+  const file = onWindows ? `${name}.exe` : name
+  const shipped = process.env.LUMAQUILL_BIN && join(process.env.LUMAQUILL_BIN, file)
+  return shipped && existsSync(shipped) ? shipped : file
+}
+export const ffmpegPath = () => programPath('ffmpeg')
+export const ffprobePath = () => programPath('ffprobe')
+
+export type RunOptions = { cwd?: string }
+
+/**
+ * Answers what the program writes to its standard output. An abort ends the program with everything that it
+ * started and fails with "cancelled" only once it is gone, so that its files are free again.
+ */
+export async function run(
+  program: string,
+  args: string[],
+  signal?: AbortSignal,
+  onOutput?: (text: string) => void,
+  { cwd }: RunOptions = {},
+): Promise<string> {
+  const started = start(program, args, { signal, cwd, input: 'ignore', output: 'pipe' })
+  let output = ''
+  started.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+    output += text
+    onOutput?.(text)
+  })
+  const { exitCode, complaints } = await started.ended
+  if (signal?.aborted) throw new Error('cancelled')
+  if (exitCode !== 0) throw new Error(complaints.split('\n').slice(-3).join(' ') || `exit ${exitCode}`)
+  return output
+}
+
+export type WriteFrame = (frame: Uint8Array) => Promise<void>
+
+/**
+ * Runs ffmpeg over the frames that `feed` writes, holding no more than the one being written. An abort fails
+ * with whatever ffmpeg says; callers that need to tell a cancel look at their signal.
+ */
+export async function pipeToFfmpeg(
+  args: string[],
+  feed: (write: WriteFrame) => Promise<void>,
+  signal?: AbortSignal,
+  { cwd }: RunOptions = {},
+): Promise<void> {
+  const { child, ended, kill } = start(ffmpegPath(), args, { signal, cwd, input: 'pipe', output: 'ignore' })
+  const input = child.stdin as Writable
+  input.on('error', () => {}) // a broken pipe only says that ffmpeg ended, and `ended` says why
+
+  let done = false
+  const finished = ended.then(({ exitCode, complaints }) => {
+    if (exitCode !== 0) throw new Error(complaints || `ffmpeg ${exitCode}`)
+    done = true
+  })
+  const closed = finished.then(() => {
+    throw new Error('ffmpeg takes no more frames')
+  })
+  closed.catch(() => {})
+
+  const write: WriteFrame = frame => {
+    const taken = new Promise<void>(resolve => input.write(frame, error => !error && resolve()))
+    return Promise.race([taken, closed])
+  }
+  try {
+    // ffmpeg may have all it needs before the last frame. Nor does a failure wait for a frame being drawn: the
+    // next write tells `feed`.
+    await Promise.race([feed(write), finished])
+    input.end()
+    await finished
+  } catch (error) {
+    if (done) return
+    kill()
+    await ended.catch(() => {})
+    throw error
+  }
+}
+
+type StartOptions = {
+  signal?: AbortSignal
+  cwd?: string
+  input: 'ignore' | 'pipe'
+  output: 'ignore' | 'pipe'
+}
+
+const running = new Set<() => void>()
+process.on('exit', () => {
+  for (const kill of running) kill()
+})
+
+function start(program: string, args: string[], { signal, cwd, input, output }: StartOptions) {
+  if (signal?.aborted) throw new Error('cancelled')
+  const child = spawn(program, args, {
+    cwd,
+    stdio: [input, output, 'pipe'],
+    windowsHide: true,
+    detached: !onWindows, // a process group of its own, so that a kill reaches everything in it
+  })
+  const kill = () => killGroup(child)
+  running.add(kill)
+  signal?.addEventListener('abort', kill, { once: true })
+
+  let complaints = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    complaints = (complaints + text).slice(-100_000) // a damaged video can complain about every frame
+  })
+  const ended = new Promise<{ exitCode: number | null; complaints: string }>((resolve, reject) => {
+    child.on('error', reject)
+    // Not 'exit': only now is everything read that the program wrote.
+    child.on('close', exitCode => resolve({ exitCode, complaints: complaints.trim() }))
+  }).finally(() => {
+    running.delete(kill)
+    signal?.removeEventListener('abort', kill)
+  })
+  ended.catch(() => {})
+  return { child, ended, kill }
+}
+
+function killGroup(child: ChildProcess) {
+  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
+  try {
+    if (onWindows) child.kill('SIGKILL')
+    else process.kill(-child.pid, 'SIGKILL')
+  } catch {
+    // it ended by itself a moment ago
+  }
+}
+
+/**
+ * Reads the output of a run with `-progress pipe:1`. It never tells more than 0.99: the end of the run is the
+ * caller's to tell.
+ */
+export function progressOf(durationSeconds: number, onProgress: (fraction: number) => void) {
+  return (output: string) => {
+    // "N/A" stands there before the first frame and is passed over.
+    const times = [...output.matchAll(/^out_time_us=(\d+)/gm)]
+    const last = times.at(-1)
+    if (last && durationSeconds > 0) onProgress(Math.min(0.99, Number(last[1]) / 1e6 / durationSeconds))
+  }
+}
+
+/** Seconds as ffmpeg reads them. JavaScript writes small numbers as "1e-7", which ffmpeg refuses. */
+export function secondsText(seconds: number): string {
+  const text = String(seconds)
+  return text.includes('e') ? seconds.toFixed(9).replace(/\.?0+$/, '') : text
+}
+
+/** Seek arguments for a part of a video, to stand before its input. */
+export const partArgs = (part?: { from: number; to: number }): string[] =>
+  part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
+
+/** A path as a value inside a filter argument, which ffmpeg unquotes twice. */
+export function filterPath(path: string, windows = onWindows): string {
+  const slashed = windows ? path.replaceAll('\\', '/') : path
+  return `'${slashed.replace(/[\\':]/g, '\\$&').replaceAll("'", "'\\''")}'`
+}
