@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { commandShell, labelFont, packageDir, unpacked, windowsDir } from './platform'
+
+test.each([
+  { env: { WINDIR: 'D:\\Win', SystemRoot: 'E:\\Root' }, dir: 'D:\\Win' },
+  { env: { SystemRoot: 'E:\\Root' }, dir: 'E:\\Root' },
+  { env: {}, dir: 'C:\\Windows' },
+])('Windows folder $dir', ({ env, dir }) => expect(windowsDir(env)).toBe(dir))
+
+test.each([
+  { system: 'mac', has: 'Hiragino', font: '/System/Library/Fonts/Hiragino Sans GB.ttc' },
+  { system: 'mac', has: 'nothing', font: '/System/Library/Fonts/Supplemental/Arial.ttf' },
+  { system: 'windows', has: 'simsun', font: 'C:\\Windows\\Fonts\\simsun.ttc' },
+  { system: 'linux', has: 'NotoSansCJK', font: '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc' },
+] as const)('label font on $system with $has', ({ system, has, font }) => {
+  expect(labelFont(system, {}, file => file.includes(has))).toBe(font)
+})
+
+test('only the first archive in a path is replaced by its unpacked files', () => {
+  expect(unpacked('/opt/app.pack/bin/app.pack/x')).toBe('/opt/app.pack.unpacked/bin/app.pack/x')
+  expect(unpacked('C:\\app.pack\\bin')).toBe('C:\\app.pack.unpacked\\bin')
+  expect(unpacked('/opt/my-app.packed/x')).toBe('/opt/my-app.packed/x')
+  expect(packageDir('react')).toMatch(/node_modules.react$/)
+})
+
+test('a shell that cannot run our command lines is replaced', () => {
+  expect(commandShell('linux', { SHELL: '/usr/bin/fish' })).toBe('/bin/bash')
+  expect(commandShell('mac', { SHELL: '/usr/local/bin/zsh' })).toBe('/usr/local/bin/zsh')
+})
