@@ -161,9 +161,7 @@ export function infoOf(raw: unknown): EffectInfo {
 function formerlyOf(raw: unknown): string[] {
   if (!Array.isArray(raw)) return []
   const texts = raw.filter(item => typeof item === 'string').map(item => item.trim().slice(0, 120))
-  return [...new Set(texts.filter(Boolean))]
-    .slice(0, 50)
-    .filter(text => /^[0-9a-f]{10}#[^#\s]+$/.test(text))
+  return [...new Set(texts.filter(Boolean))].slice(0, 50).filter(text => /^[0-9a-f]{10}#[^#\s]+$/.test(text))
 }
 
 export function narrowWords(raw: unknown): EffectWords | undefined {
@@ -190,7 +188,7 @@ export function narrowWords(raw: unknown): EffectWords | undefined {
 export function jsonProblem(file: string, text: string, error: unknown): EffectProblem {
   const message = error instanceof Error ? error.message : String(error)
   // Some messages quote the text itself, which may well hold the word "line".
-  const words = message.replace(/"[^]*" is not valid JSON/, '')
+  const words = message.replace(/".*" is not valid JSON/s, '')
   const line = /\bline (\d+)/.exec(words)?.[1]
   const position = /\bposition (\d+)/.exec(words)?.[1]
   if (line) return { file, line: Number(line), message }

@@ -86,7 +86,8 @@ const wordOf = (text: string) => FORMS.get(text.trim().toLowerCase())
 
 export const canonical = (word: string): string => wordOf(word)?.zh ?? word.trim()
 
-export const standardIn = (language: Language, word: string): string | null => wordOf(word)?.[language] ?? null
+export const standardIn = (language: Language, word: string): string | null =>
+  wordOf(word)?.[language] ?? null
 
 export const standardOf = (words: readonly string[]): string[] => [
   ...new Set(words.flatMap(word => wordOf(word)?.zh ?? [])),

@@ -1,7 +1,10 @@
 // Every call and event between the page and the core, typed once. The page's bridge object and the core's
 // handlers are both derived from it, so that neither side can name a call that the other does not know.
 
+import type { Cue, EffectOrigin, EffectProblem } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
+
+export type { Cue, EffectOrigin, EffectProblem }
 
 export type NamesLanguage = 'en' | 'zh'
 export type Hub = 'get' | 'add'
@@ -202,9 +205,6 @@ export type ProjectFonts = {
 
 // Effect library
 
-/** One appearance of an effect. Its other fields are the effect's own and are handed on whole. */
-export type Cue = { id: string; class: string; start: number; end: number; [field: string]: unknown }
-export type EffectProblem = { file: string; line: number | null; message: string }
 export type EffectBuild = { state: 'none' | 'building' | 'ok' | 'failed'; errors: string[] }
 export type EffectStill = {
   cls: string
@@ -212,11 +212,6 @@ export type EffectStill = {
   v: string
   box?: { x: number; y: number; width: number; height: number }
 }
-export type EffectOrigin =
-  | { kind: 'library'; pack: string; hash: string }
-  | { kind: 'made'; project: string; style?: string }
-  | { kind: 'copy'; from: string }
-  | { kind: 'new' }
 export type EffectView = {
   id: string
   name: string

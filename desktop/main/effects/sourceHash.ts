@@ -1,0 +1,106 @@
+import { createHash } from 'node:crypto'
+import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { EFFECT_META, TEMPLATE } from './effectFiles'
+
+/** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */
+export type SourceWalk = {
+  /** Relative to the folder, with "/" between parts, sorted by code unit. */
+  paths: string[]
+  modifiedMs: ReadonlyMap<string, number>
+  /** Equal as long as no file was added, removed, resized or touched. */
+  signature: string
+}
+
+// Not sources at the top of an effect folder: its identity and what is made from the sources.
+const OWN_OUTPUT = new Set([EFFECT_META, 'live', 'preview', 'output', 'node_modules'])
+
+export function sourceFiles(folder: string): string[] {
+  const files: string[] = []
+  const walk = (inside: string) => {
+    let entries: Dirent[]
+    try {
+      entries = readdirSync(join(folder, inside), { withFileTypes: true })
+    } catch {
+      return
+    }
+    for (const entry of entries) {
+      if (entry.name.startsWith('.') || (inside === '' && OWN_OUTPUT.has(entry.name))) continue
+      if (entry.isDirectory()) walk(`${inside}${entry.name}/`)
+      else if (entry.isFile()) files.push(inside + entry.name)
+    }
+  }
+  walk('')
+  return files.sort()
+}
+
+export function walkSources(folder: string): SourceWalk {
+  const paths: string[] = []
+  const modifiedMs = new Map<string, number>()
+  const signature: string[] = []
+  for (const path of sourceFiles(folder)) {
+    const stats = statSync(join(folder, path), { throwIfNoEntry: false })
+    if (!stats) continue
+    paths.push(path)
+    modifiedMs.set(path, stats.mtimeMs)
+    signature.push(`${path}:${stats.size}:${stats.mtimeMs}`)
+  }
+  return { paths, modifiedMs, signature: signature.join('|') }
+}
+
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
+
+/** Covers names and bytes of the files, in the order given. Fails when one of them cannot be read. */
+export const filesHash = (folder: string, paths: readonly string[]): string =>
+  sha256(paths.map(path => `${path}\n${sha256(readFileSync(join(folder, path)))}\n`).join(''))
+
+// Hashes are asked for in every listing of the library. They depend on nothing but the files, so one memory of
+// them serves the whole process.
+const known = new Map<string, { signature: string; source?: string; describe?: string }>()
+
+function remembered(
+  folder: string,
+  walk: SourceWalk,
+  name: 'source' | 'describe',
+  paths: (walk: SourceWalk) => string[],
+): string {
+  let entry = known.get(folder)
+  if (entry?.signature !== walk.signature) {
+    entry = { signature: walk.signature }
+    known.set(folder, entry)
+  }
+  if (entry[name] !== undefined) return entry[name]
+  try {
+    const hash = filesHash(folder, paths(walk))
+    entry[name] = hash
+    return hash
+  } catch {
+    // A file went away or was locked since the walk. What is left has a hash, but not one to remember.
+    return filesHash(
+      folder,
+      paths(walk).filter(path => isReadable(join(folder, path))),
+    )
+  }
+}
+
+function isReadable(file: string): boolean {
+  try {
+    readFileSync(file)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export const sourceHash = (folder: string, walk = walkSources(folder)): string =>
+  remembered(folder, walk, 'source', ({ paths }) => paths)
+
+/** Changes with what an effect looks like, not with its words: a description made for it stays true as long. */
+export const describeKey = (folder: string, walk = walkSources(folder)): string =>
+  remembered(folder, walk, 'describe', ({ paths }) =>
+    paths.filter(path => path === TEMPLATE || path.startsWith('src/')),
+  ).slice(0, 16)
+
+/** Whether the member, or anyone else, changed the effect since it got its identity. */
+export const isChanged = (effect: { dir: string; base: string | null }, walk?: SourceWalk): boolean =>
+  effect.base !== null && effect.base !== sourceHash(effect.dir, walk)
