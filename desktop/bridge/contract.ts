@@ -19,7 +19,13 @@ export type Prefs = {
   theme: 'system' | 'light' | 'dark'
   askBeforeCommands: boolean
 }
-export type PrefsAnswer = Prefs & { systemLang: string; version: string; server: string }
+export type PrefsAnswer = Prefs & {
+  systemLang: string
+  version: string
+  server: string
+  /** The product website, which has the terms, the privacy policy and the downloads. */
+  website: string
+}
 
 // Projects
 

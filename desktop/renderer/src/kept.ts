@@ -1,0 +1,32 @@
+// Small values that outlive the page, as JSON in its local storage. Storage that refuses is storage without values.
+
+/** The keys of what belongs to the signed-in member. Signing out drops them all. */
+export const KEPT = {
+  drafts: 'lumaquill.drafts',
+  member: 'lumaquill.member',
+  projects: 'lumaquill.projects',
+}
+
+/** Holds the ids of the folded sidebar groups. */
+export const SIDEBAR_FOLDED = 'lumaquill.sidebarFolded'
+
+/** Callers check the shape themselves. */
+export function readKept(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function writeKept(key: string, value: unknown) {
+  try {
+    localStorage.setItem(key, JSON.stringify(value))
+  } catch {}
+}
+
+export function dropKept(...keys: string[]) {
+  try {
+    for (const key of keys) localStorage.removeItem(key)
+  } catch {}
+}

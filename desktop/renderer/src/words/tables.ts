@@ -1,0 +1,38 @@
+// The two word tables. The type of the Chinese one is that of the English one, so the compiler finds a missing key.
+import { isWindows } from '../lib/platform'
+import * as chat from './chat'
+import * as failures from './failures'
+import * as folder from './folder'
+import * as frame from './frame'
+import * as gallery from './gallery'
+import * as pictures from './pictures'
+import * as projects from './projects'
+import { forWindows, WINDOWS_RULES } from './say'
+import * as tasks from './tasks'
+
+export const en = {
+  ...frame.en,
+  failures: failures.en,
+  ...projects.en,
+  ...pictures.en,
+  ...gallery.en,
+  ...chat.en,
+  ...tasks.en,
+  ...folder.en,
+}
+export type Strings = typeof en
+
+export const zh: Strings = {
+  ...frame.zh,
+  failures: failures.zh,
+  ...projects.zh,
+  ...pictures.zh,
+  ...gallery.zh,
+  ...chat.zh,
+  ...tasks.zh,
+  ...folder.zh,
+}
+
+export const words = isWindows
+  ? { en: forWindows(en, WINDOWS_RULES.en), zh: forWindows(zh, WINDOWS_RULES.zh) }
+  : { en, zh }

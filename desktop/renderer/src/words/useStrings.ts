@@ -1,0 +1,60 @@
+// The way to the words for screens: `useStrings` inside a component, `stringsFor` anywhere else.
+import type { NamesLanguage } from '../../../bridge/contract'
+import { ApiError } from '../api'
+import { getState, useStore } from '../store'
+import { type Strings, words } from './tables'
+
+export const resolveLang = (lang: 'system' | NamesLanguage, systemLang: string): NamesLanguage => {
+  if (lang !== 'system') return lang
+  return systemLang.toLowerCase().startsWith('zh') ? 'zh' : 'en'
+}
+
+export const useLang = () => useStore(state => resolveLang(state.lang, state.systemLang))
+export const langNow = () => resolveLang(getState().lang, getState().systemLang)
+
+export const useStrings = (): Strings => words[useLang()]
+export const stringsFor = (lang: NamesLanguage): Strings => words[lang]
+
+const pictureTables = new Map<Strings, Strings>()
+
+/** How a picture project speaks. The same table always gives the same result, so that nothing redraws for it. */
+export function forPicture(t: Strings): Strings {
+  const made = pictureTables.get(t)
+  if (made) return made
+  const { pic } = t
+  const table: Strings = {
+    ...t,
+    notHere: pic.notHere,
+    kinds: pic.kinds,
+    failures: { ...t.failures, ...pic.failures },
+    seg: { ...t.seg, ...pic.seg },
+    kitchen: { ...t.kitchen, ...pic.kitchen },
+    fx: { ...t.fx, ...pic.fx, props: { ...t.fx.props, ...pic.props } },
+  }
+  pictureTables.set(t, table)
+  return table
+}
+
+/** Words for a failure code. The server writes its own texts in Chinese, so only Chinese readers get to see them. */
+export function failureText(
+  lang: NamesLanguage,
+  code: string | null | undefined,
+  serverText: string | null | undefined,
+  fallback: string,
+): string {
+  const known = words[lang].failures
+  if (code && Object.hasOwn(known, code)) return known[code as keyof typeof known]
+  return (lang === 'zh' && serverText) || fallback
+}
+
+export function useFailureText() {
+  const lang = useLang()
+  return (code: string | null | undefined, serverText: string | null | undefined, fallback: string) =>
+    failureText(lang, code, serverText, fallback)
+}
+
+export function useFailureOf() {
+  const failureText = useFailureText()
+  return (error: unknown, fallback: string) =>
+    error instanceof ApiError ? failureText(error.code, error.message, fallback) : fallback
+}
