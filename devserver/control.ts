@@ -1,0 +1,67 @@
+// The switches behind the server, for tests and for trying things out. Only programs on this computer reach them:
+// a web page, wherever it came from, sends an origin or another host name and is refused.
+
+import { asString, isNumber, type JsonRecord } from '../shared/narrow'
+import type { Accounts } from './accounts'
+import type { Credits } from './credits'
+import type { Faults } from './faults'
+import { badRequest, notFound, Refusal, type Routes, type Visit } from './routes'
+import type { Settings } from './settings'
+
+type ControlParts = { accounts: Accounts; credits: Credits; faults: Faults; settings: Settings }
+
+export function controlRoutes({ accounts, credits, faults, settings }: ControlParts): Routes {
+  const accountOf = (body: JsonRecord) => {
+    const account = accounts.byLogin(asString(body.account))
+    if (!account) throw notFound()
+    return account
+  }
+
+  const switches: Record<string, (body: JsonRecord) => unknown> = {
+    /** {match, times?, delayMs?, silent?, status?, code?, body?, cutAfterBytes?}; see faults.ts */
+    fault: body => {
+      if (!faults.add(body)) throw badRequest()
+    },
+    'clear-faults': () => faults.clear(),
+    calls: () => ({ calls: faults.calls() }),
+    /** {workMs?, minimumVersion?: "2.0.0" or null} */
+    settings: body => {
+      if (isNumber(body.workMs)) settings.workMs = body.workMs
+      if ('minimumVersion' in body) settings.minimumVersion = asString(body.minimumVersion) || null
+    },
+    /** {account, how: "elsewhere" | "ended"}: the account's session ends, as by another computer or a new password */
+    'end-session': body => {
+      accounts.endSessions(accountOf(body).id, body.how === 'elsewhere' ? 'elsewhere' : 'ended')
+    },
+    /** {account, disabled?, role?, localAi?, runCommands?, name?} */
+    account: body => {
+      const { account: _login, id: _id, password: _password, ...change } = body
+      accounts.update(accountOf(body).id, change)
+    },
+    /** {account, balance} */
+    credits: body => {
+      const { id } = accountOf(body)
+      if (!isNumber(body.balance)) throw badRequest()
+      const amount = body.balance - credits.balance(id)
+      if (amount !== 0) credits.add(id, { kind: 'adjust', label: '', reason: 'control', amount })
+    },
+  }
+
+  return {
+    open: {
+      'POST /control/:switch': async visit => {
+        refuseOutsiders(visit)
+        const turn = switches[visit.params.switch!]
+        if (!turn) throw notFound()
+        return turn(await visit.json())
+      },
+    },
+  }
+}
+
+function refuseOutsiders({ headers, isLocal }: Visit) {
+  const host = (headers.host ?? '').replace(/:\d+$/, '')
+  const named = ['127.0.0.1', 'localhost', '[::1]'].includes(host)
+  const fromPage = headers.origin !== undefined || headers['sec-fetch-site'] !== undefined
+  if (!isLocal || !named || fromPage) throw new Refusal(403, 'forbidden', '只能在本机使用。')
+}

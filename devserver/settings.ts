@@ -1,0 +1,31 @@
+// How this server behaves as a whole. Tests change it through the control path.
+
+import { Refusal } from './routes'
+
+export type Settings = ReturnType<typeof createSettings>
+
+export function createSettings(first: { workMs: number }) {
+  const settings = {
+    /** AI work takes about so long, that it can be seen and stopped. */
+    workMs: first.workMs,
+    minimumVersion: null as string | null,
+
+    /** The version that an application must be brought to before it may use AI work. */
+    updateFor(appVersion: string): string | undefined {
+      const { minimumVersion } = settings
+      return minimumVersion && isOlder(appVersion, minimumVersion) ? minimumVersion : undefined
+    },
+    refuseOldApp(appVersion: string) {
+      if (!settings.updateFor(appVersion)) return
+      throw new Refusal(426, 'update-required', '请先更新 Lumaquill，再使用 AI。')
+    },
+  }
+  return settings
+}
+
+export function isOlder(version: string, than: string): boolean {
+  const numbers = (text: string) => text.split('.').map(part => Number.parseInt(part, 10) || 0)
+  const [mine, other] = [numbers(version), numbers(than)]
+  const place = other.findIndex((part, index) => part !== (mine[index] ?? 0))
+  return place >= 0 && (mine[place] ?? 0) < other[place]!
+}
