@@ -90,7 +90,11 @@ export function createExportQueue(deps: ExportQueueDeps) {
 
   const removeArguments = (id: string) => {
     givenArguments.delete(id)
-    rmSync(argumentFile(id), { force: true })
+    try {
+      rmSync(argumentFile(id), { force: true })
+    } catch {
+      // A file held by another program only takes space; the task itself has to go on.
+    }
   }
   const remove = (gone: readonly ExportTask[]) => {
     for (const task of gone) removeArguments(task.id)

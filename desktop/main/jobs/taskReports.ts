@@ -128,7 +128,7 @@ export function createTaskReports({ userDataDir, homeDir, call, member, app, os,
     (record.member === null || record.member === member()) && hasNews(record)
 
   function soon(waitMs = SEND_EVERY_MS) {
-    if (sendTimer) return
+    if (sendTimer || sending) return // the end of a send sees what came meanwhile
     sendTimer = setTimeout(() => {
       sendTimer = null
       void sendAll()
