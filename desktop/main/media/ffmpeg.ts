@@ -5,13 +5,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Writable } from 'node:stream'
-
-const onWindows = process.platform === 'win32'
+import { exe, IS_WINDOWS } from '../../../shared/platform'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
 // too. Without it the computer's own programs are used.
 function programPath(name: string): string {
-  const file = onWindows ? `${name}.exe` : name
+  const file = exe(name)
   const shipped = process.env.LUMAQUILL_BIN && join(process.env.LUMAQUILL_BIN, file)
   return shipped && existsSync(shipped) ? shipped : file
 }
@@ -105,7 +104,7 @@ function start(program: string, args: string[], { signal, cwd, input, output }: 
     cwd,
     stdio: [input, output, 'pipe'],
     windowsHide: true,
-    detached: !onWindows, // a process group of its own, so that a kill reaches everything in it
+    detached: !IS_WINDOWS, // a process group of its own, so that a kill reaches everything in it
   })
   const kill = () => killGroup(child)
   running.add(kill)
@@ -130,7 +129,7 @@ function start(program: string, args: string[], { signal, cwd, input, output }: 
 function killGroup(child: ChildProcess) {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
   try {
-    if (onWindows) child.kill('SIGKILL')
+    if (IS_WINDOWS) child.kill('SIGKILL')
     else process.kill(-child.pid, 'SIGKILL')
   } catch {
     // it ended by itself a moment ago
@@ -161,7 +160,7 @@ export const partArgs = (part?: { from: number; to: number }): string[] =>
   part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
 
 /** A path as a value inside a filter argument, which ffmpeg unquotes twice. */
-export function filterPath(path: string, windows = onWindows): string {
+export function filterPath(path: string, windows = IS_WINDOWS): string {
   const slashed = windows ? path.replaceAll('\\', '/') : path
   return `'${slashed.replace(/[\\':]/g, '\\$&').replaceAll("'", "'\\''")}'`
 }

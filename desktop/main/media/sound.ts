@@ -1,0 +1,16 @@
+import { resolve } from 'node:path'
+import { ffmpegPath, partArgs, run } from './ffmpeg'
+import type { VideoPart } from './stills'
+
+const extract = async (file: string, part: VideoPart | undefined, to: string[], signal?: AbortSignal) => {
+  const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file)]
+  await run(ffmpegPath(), [...input, '-vn', '-ac', '1', '-ar', '16000', ...to], signal)
+}
+
+/** Mono 32-bit float samples at 16,000 Hz without a head, for the speech worker. */
+export const extractAudio = (file: string, rawFile: string, signal?: AbortSignal, part?: VideoPart) =>
+  extract(file, part, ['-f', 'f32le', '-acodec', 'pcm_f32le', rawFile], signal)
+
+/** The same sound as a 16-bit WAV file, for the system's speech program. */
+export const extractWav = (file: string, wavFile: string, signal?: AbortSignal, part?: VideoPart) =>
+  extract(file, part, ['-acodec', 'pcm_s16le', wavFile], signal)

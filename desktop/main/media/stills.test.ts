@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, expect, test } from 'vitest'
+import { ffmpegPath, run } from './ffmpeg'
+import { extractAudio, extractWav } from './sound'
+import { extractFrames, extractScan, takeFrame } from './stills'
+
+const dir = mkdtempSync(join(tmpdir(), 'stills-'))
+afterAll(() => rmSync(dir, { recursive: true }))
+
+const make = async (name: string, ...args: string[]) => {
+  const file = join(dir, name)
+  await run(ffmpegPath(), ['-y', '-v', 'error', ...args, file])
+  return file
+}
+// Grey that rises by 20 a second, so that a still tells its time.
+const clock = (seconds: number, rate: string) => [
+  '-f',
+  'lavfi',
+  '-i',
+  `color=black:d=${seconds}:s=64x36:r=${rate},format=gray,geq=lum='20*T'`,
+]
+const secondsOf = async (file: string) => (await sharp(file).greyscale().stats()).channels[0]!.mean / 20
+
+test.each(['12', '25', '30000/1001', '60'])(
+  'at %s frames a second a part gives the same stills',
+  async rate => {
+    const video = await make('clock.mp4', ...clock(5, rate), '-pix_fmt', 'yuvj420p')
+    const stills = await extractFrames(video, join(dir, 'a%20d', "it's"), 0.5, undefined, { from: 2, to: 4 })
+    expect(stills.map(still => still.t)).toEqual([2, 2.5, 3, 3.5])
+    for (const still of stills) expect(await secondsOf(still.file)).toBeCloseTo(still.t, 0)
+  },
+)
+
+test('stills keep their times where a recording stands still', async () => {
+  const gap = ['-vf', "select='lt(t,1)+gte(t,6)'", '-fps_mode', 'vfr', '-pix_fmt', 'yuvj420p']
+  const video = await make('gap.mp4', ...clock(8, '25'), ...gap)
+  const counts: number[] = []
+  const stills = await extractScan(video, join(dir, 'scan'), 0, 8, 1, undefined, count => counts.push(count))
+  const seen = await Promise.all(stills.map(still => secondsOf(still.file)))
+  expect(seen.map(Math.round)).toEqual([0, 1, 1, 1, 1, 1, 6, 7])
+  expect(counts.at(-1)).toBe(8)
+})
+
+test('a cancelled extraction leaves nothing to the next one', async () => {
+  const folder = join(dir, 'again')
+  mkdirSync(folder)
+  writeFileSync(join(folder, '00099.jpg'), 'old')
+  const video = await make('long.mp4', '-f', 'lavfi', '-i', 'testsrc2=d=20:s=320x180:r=30')
+  const stop = new AbortController()
+  setTimeout(() => stop.abort(), 60)
+  await expect(extractFrames(video, folder, 0.04, stop.signal)).rejects.toThrow('cancelled')
+  expect(await extractFrames(video, folder, 10)).toHaveLength(2)
+  expect(readdirSync(folder)).toHaveLength(2)
+})
+
+test('one frame, and the last one where the video has no later', async () => {
+  const hold = ['-vf', 'select=lt(t\\,1)', '-fps_mode', 'vfr', '-pix_fmt', 'yuvj420p']
+  const video = await make('hold.mp4', ...clock(2, '25'), ...hold)
+  const out = join(dir, 'poster%03d.jpg')
+  await takeFrame(video, 1.8, 18, out)
+  expect(await sharp(out).metadata()).toMatchObject({ width: 32, height: 18 })
+  expect(await secondsOf(out)).toBeCloseTo(1, 0)
+  await expect(takeFrame(join(dir, 'none.mp4'), 0, 18, join(dir, 'no.jpg'))).rejects.toThrow()
+  expect(readdirSync(dir).filter(name => name.includes('part'))).toEqual([])
+})
+
+test('sound for both kinds of recognizer', async () => {
+  const video = await make('tone.mp4', '-f', 'lavfi', '-i', 'sine=d=2')
+  const part = { from: 0.5, to: 1.5 }
+  await extractAudio(video, join(dir, 'audio.f32'), undefined, part)
+  await extractWav(video, join(dir, 'audio.wav'), undefined, part)
+  expect(statSync(join(dir, 'audio.f32')).size).toBe(16000 * 4)
+  expect(statSync(join(dir, 'audio.wav')).size).toBeCloseTo(16000 * 2, -3)
+})

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { ffmpegPath, partArgs, run, secondsText } from './ffmpeg'
+
+export type VideoStill = {
+  /** From 0. */
+  i: number
+  /** Seconds in the video, rounded to hundredths. */
+  t: number
+  file: string
+}
+export type VideoPart = { from: number; to: number }
+
+export const STILL_EVERY = 0.5
+export const STILL_MAX_EDGE = 2576
+export const SCAN_MAX_EDGE = 768
+const STILL_QUALITY = 2
+const SCAN_QUALITY = 4
+
+type Extraction = { every: number; part?: VideoPart; maxEdge: number; quality: number; signal?: AbortSignal }
+
+/** Empties the folder first. Still k shows the video at k times the step, counted from the part's start. */
+export const extractFrames = (
+  file: string,
+  folder: string,
+  every = STILL_EVERY,
+  signal?: AbortSignal,
+  part?: VideoPart,
+) => extract(file, folder, { every, part, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal })
+
+/** As `extractFrames`, with small stills that are counted while they come. */
+export async function extractScan(
+  file: string,
+  folder: string,
+  from: number,
+  to: number,
+  every: number,
+  signal: AbortSignal | undefined,
+  onCount: (count: number) => void,
+): Promise<VideoStill[]> {
+  let over = false
+  const counting = setInterval(async () => {
+    const names = await stillNames(folder).catch(() => [])
+    if (!over) onCount(Math.max(0, names.length - 1)) // the newest may be half-written
+  }, 250)
+  try {
+    const how = { every, part: { from, to }, maxEdge: SCAN_MAX_EDGE, quality: SCAN_QUALITY, signal }
+    const stills = await extract(file, folder, how)
+    onCount(stills.length)
+    return stills
+  } finally {
+    over = true
+    clearInterval(counting)
+  }
+}
+
+async function extract(file: string, folder: string, how: Extraction): Promise<VideoStill[]> {
+  const { every, part, maxEdge, quality, signal } = how
+  await rm(folder, { recursive: true, force: true })
+  await mkdir(folder, { recursive: true })
+  const filters = [
+    // Screen recordings hold no frames while nothing moves: without this the stills after such a stretch would
+    // count as taken in it.
+    "fps='if(gt(source_fps,0),source_fps,30)':start_time=0",
+    `select=gte(t\\,selected_n*${secondsText(every)})`,
+    `scale=w='min(iw,${maxEdge})':h='min(ih,${maxEdge})':force_original_aspect_ratio=decrease:force_divisible_by=2`,
+  ]
+  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
+  const args = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), '-vf', filters.join(',')]
+  // Run in the folder: a "%20d" in its path would be read as a pattern too.
+  await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder })
+  const from = part?.from ?? 0
+  return (await stillNames(folder)).map((name, i) => ({
+    i,
+    t: Math.round((from + i * every) * 100) / 100,
+    file: join(folder, name),
+  }))
+}
+
+const stillNames = async (folder: string) =>
+  (await readdir(folder)).filter(name => /^\d{5}\.jpg$/.test(name)).sort()
+
+/** One picture of the video, at most `heightPx` high. It appears whole or not at all. */
+export async function takeFrame(
+  file: string,
+  atSeconds: number,
+  heightPx: number,
+  out: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  const at = Math.max(0, atSeconds)
+  const partFile = join(dirname(out), `.part-${basename(out)}`)
+  const take = (seek: number, ...only: string[]) => {
+    const input = ['-y', '-loglevel', 'error', '-ss', secondsText(seek), '-i', resolve(file), ...only]
+    const picture = ['-vf', `scale=-2:'min(ih,${heightPx})'`, '-q:v', '4', '-update', '1', partFile]
+    return run(ffmpegPath(), [...input, ...picture], signal)
+  }
+  try {
+    await take(at, '-frames:v', '1')
+    // Nothing comes when the last frame stands still until the end. Writing each over the one before leaves it.
+    if (!existsSync(partFile)) await take(Math.max(0, at - 10))
+    await rename(partFile, out)
+  } finally {
+    await rm(partFile, { force: true })
+  }
+}
