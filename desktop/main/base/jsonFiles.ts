@@ -15,9 +15,9 @@ export function writeJson(file: string, value: unknown) {
   writeFileSync(file, prettyJson(value))
 }
 
-// For files whose loss would cost the member work: a crash leaves either the old text or the new one.
-export function writeAtomic(file: string, text: string) {
+// For files whose loss would cost the member work: a crash leaves either the old content or the new one.
+export function writeAtomic(file: string, data: string | Uint8Array) {
   const partFile = `${file}.part`
-  writeFileSync(partFile, text)
+  writeFileSync(partFile, data)
   renameSync(partFile, file)
 }

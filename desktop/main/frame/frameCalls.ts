@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs'
+import type { Handlers, ServerAnswer } from '../../bridge/contract'
+import type { Shell } from '../../shell/shell'
+import { enOrZh } from '../base/pageArguments'
+import { shortVersion } from './appKind'
+import { pageApiPath } from './pageApiPath'
+import { type PreferencesStore, pagePrefs } from './preferences'
+import type { ServerClient } from './serverClient'
+import type { Session } from './session'
+import type { WebSignIn } from './webSignIn'
+
+const PICTURES = { name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
+const VIDEOS = { name: 'Videos', extensions: ['mp4', 'mov', 'm4v', 'webm', 'mkv'] }
+
+type FrameCall =
+  | 'prefs'
+  | 'setPrefs'
+  | 'api'
+  | 'webSignIn'
+  | 'webSignInCode'
+  | 'webSignInCancel'
+  | 'openAccount'
+  | 'signOut'
+  | 'pickVideos'
+  | 'showFile'
+
+export function frameCalls(frame: {
+  shell: Pick<Shell, 'app' | 'languages' | 'setTheme' | 'openInBrowser' | 'dialogs' | 'windows' | 'files'>
+  server: string
+  preferences: PreferencesStore
+  client: ServerClient
+  session: Session
+  webSignIn: WebSignIn
+  signedInAs: (member: unknown) => void
+  onPrefsChange: () => void
+  /** Looks at what the page learned from the server. */
+  afterPageCall: (method: string, path: string, answer: ServerAnswer) => void
+}): Handlers<FrameCall> {
+  const { shell, server, preferences, client, session, webSignIn } = frame
+
+  return {
+    prefs: () => ({
+      ...pagePrefs(preferences.current()),
+      systemLang: shell.languages()[0] ?? 'en',
+      version: shortVersion(shell.app.version),
+      server,
+      website: server,
+    }),
+
+    setPrefs: (_page, patch) => {
+      const changed = preferences.take(patch)
+      shell.setTheme(changed.theme)
+      preferences.save()
+      frame.onPrefsChange()
+      return changed
+    },
+
+    api: async (_page, method, path, body) => {
+      const allowed = pageApiPath(path, server)
+      if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
+      const answer = await client.callForPage(method, allowed, body ?? undefined)
+      if (answer.status === 200) frame.afterPageCall(method, allowed, answer)
+      return answer
+    },
+
+    webSignIn: (_page, lang) => webSignIn.start(enOrZh(lang)),
+    webSignInCode: (_page, code) => webSignIn.paste(code),
+    webSignInCancel: () => webSignIn.cancel(),
+
+    openAccount: async (_page, lang) => {
+      await shell.openInBrowser(`${server}/account?lang=${enOrZh(lang)}`)
+    },
+
+    signOut: async () => {
+      const told = session.signOut()
+      client.forgetRefusal()
+      frame.signedInAs(null)
+      await told
+    },
+
+    pickVideos: (page, pictures) =>
+      shell.dialogs.open({
+        window: shell.windows.ofPage(page),
+        kinds: 'files-and-folders',
+        many: true,
+        filters: [pictures === true ? PICTURES : VIDEOS],
+      }),
+
+    showFile: async (_page, path) => {
+      if (typeof path === 'string' && existsSync(path)) await shell.files.reveal(path)
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { slots } from '../base/turns'
+
+const FRAMES_AT_ONCE = 4
+
+export type FrameSource = {
+  workDir: (projectId: string) => string
+  videoPathOf: (projectId: string) => string | null
+  videoSeconds: (video: string) => Promise<number>
+  takeFrame: (video: string, atSeconds: number, heightPx: number, outFile: string) => Promise<unknown>
+}
+export type KeptFrame = ReturnType<typeof createKeptFrames>
+
+/** Frames of a project's video, each taken when first asked for and kept in the project's work folder. */
+export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame }: FrameSource) {
+  const inTurn = slots(FRAMES_AT_ONCE)
+  const underWay = new Map<string, Promise<void>>()
+
+  return async function keptFrame(
+    projectId: string,
+    name: string,
+    at: (videoSeconds: number) => number,
+    heightPx: number,
+  ): Promise<string | null> {
+    const file = join(workDir(projectId), name)
+    if (!underWay.has(file)) {
+      if (existsSync(file)) return file
+      const video = videoPathOf(projectId)
+      if (!video) return null
+      const job = inTurn(async () => {
+        mkdirSync(dirname(file), { recursive: true })
+        // A half-written picture would count as the kept one for ever.
+        const partFile = file.replace(/(\.\w+)$/, '.part$1')
+        await takeFrame(video, at(await videoSeconds(video)), heightPx, partFile)
+        renameSync(partFile, file)
+      })
+      underWay.set(
+        file,
+        job.catch(() => {}).finally(() => underWay.delete(file)), // the next request tries again
+      )
+    }
+    await underWay.get(file)
+    return existsSync(file) ? file : null
+  }
+}

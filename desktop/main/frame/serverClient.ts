@@ -1,0 +1,126 @@
+import { isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { ServerAnswer } from '../../bridge/contract'
+import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
+import type { ServerTransport } from './serverTransport'
+import type { Session } from './session'
+
+const GET_TIMEOUT_MS = 60_000
+const CHANGE_TIMEOUT_MS = 300_000
+
+const noAnswer = (): ServerAnswer => ({ status: 0, json: {} })
+
+export type ServerClient = ReturnType<typeof createServerClient>
+
+export function createServerClient({
+  transport: { serverFetch, serverHeaders },
+  session,
+  answerHere,
+  signedInAs,
+  updateRequired,
+}: {
+  transport: ServerTransport
+  session: Pick<Session, 'token' | 'refused'>
+  /** Answers the calls about projects that the server does not know. */
+  answerHere: (method: string, path: string, body: unknown) => ServerAnswer | undefined
+  signedInAs: (member: unknown) => void
+  updateRequired: () => void
+}) {
+  // Why the member was signed out, when a call behind the page's back learned it first.
+  let refusalCode: string | null = null
+
+  function refuse(token: string | null, json: JsonRecord): boolean {
+    if (!session.refused(token)) return false
+    refusalCode = typeof json.code === 'string' ? json.code : null
+    return true
+  }
+
+  const callServer: CallServer = async (method, path, body, extraHeaders) => {
+    const own = answerHere(method, path, body)
+    if (own) return own
+    const token = session.token()
+    let status: number
+    let json: JsonRecord
+    try {
+      const response = await serverFetch(path, {
+        method,
+        headers: {
+          ...serverHeaders(token),
+          ...extraHeaders,
+          ...(body === undefined ? {} : { 'content-type': 'application/json' }),
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+        signal: AbortSignal.timeout(method === 'GET' ? GET_TIMEOUT_MS : CHANGE_TIMEOUT_MS),
+      })
+      status = response.status
+      json = await jsonOf(response)
+    } catch {
+      return noAnswer()
+    }
+
+    if (json.code === 'update-required') updateRequired()
+    const signedOut = status === 401 && refuse(token, json)
+    const tokenNow = session.token()
+    const stale = !signedOut && token !== tokenNow
+    if (stale && status === 401 && tokenNow) return noAnswer()
+    if (method === 'GET' && path === '/api/me' && status === 200 && !stale) signedInAs(json.member)
+    else if (signedOut) signedInAs(null)
+    return { status, json }
+  }
+
+  const uploadServer: UploadServer = async (path, bytes, contentType, extraHeaders) => {
+    const token = session.token()
+    try {
+      const response = await serverFetch(path, {
+        method: 'PUT',
+        headers: { ...serverHeaders(token), 'content-type': contentType, ...extraHeaders },
+        body: bytes,
+      })
+      const json = await jsonOf(response)
+      if (response.status === 401) refuse(token, json)
+      return { status: response.status, json }
+    } catch {
+      return noAnswer()
+    }
+  }
+
+  const serverFile: ServerFile = async (path, signal) => {
+    try {
+      return await serverFetch(path, { headers: serverHeaders(session.token()), signal })
+    } catch {
+      return null
+    }
+  }
+
+  return {
+    callServer,
+    uploadServer,
+    serverFile,
+
+    /** A call in the page's name. It never sees a token, and reads why it was signed out. */
+    async callForPage(method: string, path: string, body: unknown): Promise<ServerAnswer> {
+      const wasSignedIn = session.token() !== null
+      const answer = await callServer(method, path, body)
+      const { token: _token, ...json } = answer.json
+      if (answer.status !== 401) return { ...answer, json }
+      const code = wasSignedIn ? null : refusalCode
+      refusalCode = null
+      return { ...answer, json: code ? { ...json, code } : json }
+    },
+
+    /** The member signed in or out by choice: an older refusal no longer explains anything. */
+    forgetRefusal() {
+      refusalCode = null
+    },
+  }
+}
+
+// A connection that breaks in the middle of the body fails; a body that is no JSON record counts as empty.
+async function jsonOf(response: Response): Promise<JsonRecord> {
+  const text = await response.text()
+  try {
+    const json: unknown = JSON.parse(text)
+    return isRecord(json) ? json : {}
+  } catch {
+    return {}
+  }
+}
