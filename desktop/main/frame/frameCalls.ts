@@ -1,13 +1,10 @@
 import { existsSync } from 'node:fs'
-import type { Handlers, ServerAnswer } from '../../bridge/contract'
-import type { Shell } from '../../shell/shell'
+import type { Handlers } from '../../bridge/contract'
 import { enOrZh } from '../base/pageArguments'
 import { shortVersion } from './appKind'
+import type { Frame } from './frame'
 import { pageApiPath } from './pageApiPath'
-import { type PreferencesStore, pagePrefs } from './preferences'
-import type { ServerClient } from './serverClient'
-import type { Session } from './session'
-import type { WebSignIn } from './webSignIn'
+import { pagePrefs } from './preferences'
 
 const PICTURES = { name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
 const VIDEOS = { name: 'Videos', extensions: ['mp4', 'mov', 'm4v', 'webm', 'mkv'] }
@@ -24,18 +21,11 @@ type FrameCall =
   | 'pickVideos'
   | 'showFile'
 
-export function frameCalls(frame: {
-  shell: Pick<Shell, 'app' | 'languages' | 'setTheme' | 'openInBrowser' | 'dialogs' | 'windows' | 'files'>
-  server: string
-  preferences: PreferencesStore
-  client: ServerClient
-  session: Session
-  webSignIn: WebSignIn
-  signedInAs: (member: unknown) => void
-  onPrefsChange: () => void
+export function frameCalls(
+  frame: Frame,
   /** Looks at what the page learned from the server. */
-  afterPageCall: (method: string, path: string, answer: ServerAnswer) => void
-}): Handlers<FrameCall> {
+  afterPageCall: (method: string, path: string) => void = () => {},
+): Handlers<FrameCall> {
   const { shell, server, preferences, client, session, webSignIn } = frame
 
   return {
@@ -51,7 +41,6 @@ export function frameCalls(frame: {
       const changed = preferences.take(patch)
       shell.setTheme(changed.theme)
       preferences.save()
-      frame.onPrefsChange()
       return changed
     },
 
@@ -59,7 +48,7 @@ export function frameCalls(frame: {
       const allowed = pageApiPath(path, server)
       if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
       const answer = await client.callForPage(method, allowed, body ?? undefined)
-      if (answer.status === 200) frame.afterPageCall(method, allowed, answer)
+      if (answer.status === 200) afterPageCall(method, allowed)
       return answer
     },
 

@@ -1,0 +1,40 @@
+// The start of the core, in its order: one line for each feature. Every call of the bridge is answered before the
+// window opens, so that the page may use all of them from its first script on.
+
+import { mkdirSync } from 'node:fs'
+import type { Shell, WindowOptions } from '../shell/shell'
+import { answerCalls } from './frame/answerCalls'
+import { appKind, LINK_SCHEMES, serverAddress, userDataDir } from './frame/appKind'
+import { createFrame } from './frame/frame'
+import { frameCalls } from './frame/frameCalls'
+import { openMainWindow } from './frame/mainWindow'
+import { type Mockup, startMockup } from './frame/mockup'
+import { createRyScheme } from './frame/ryScheme'
+import { answerSecondStarts } from './frame/secondStarts'
+
+export type StartOptions = {
+  env: Record<string, string | undefined>
+  args: string[]
+  page: WindowOptions['page']
+  mockup: Mockup | null
+}
+
+export async function start(shell: Shell, { env, args, page, mockup }: StartOptions) {
+  const kind = appKind(shell.app)
+  const dataDir = userDataDir(shell.app, shell.folder('appData'), env)
+  mkdirSync(dataDir, { recursive: true })
+  if (!(await shell.lifeCycle.claim(dataDir, args))) return shell.lifeCycle.quit()
+
+  const frame = createFrame(shell, { kind, server: serverAddress(shell.app, env), userDataDir: dataDir })
+  if (shell.app.packaged) shell.lifeCycle.registerLinkScheme(LINK_SCHEMES[kind])
+  answerSecondStarts(frame)
+  shell.lifeCycle.onAllWindowsClosed(() => shell.lifeCycle.quit())
+  shell.setTheme(frame.preferences.current().theme)
+
+  shell.scheme.serve(createRyScheme({ serverFile: frame.client.serverFile }))
+  answerCalls(shell.bridge, frameCalls(frame))
+
+  frame.session.flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
+  await startMockup(mockup, frame.session, frame.client.callServer)
+  await openMainWindow(shell, page, mockup?.title)
+}

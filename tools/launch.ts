@@ -1,0 +1,62 @@
+// `npm start` once everything is installed: build what changed, start the server, then the application.
+
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Devserver } from '../devserver/start'
+import { buildAll, buildDir, repoDir } from './build'
+
+const SERVER_PORT = 8800 // where the application looks when nothing is said
+
+export async function launch(args: string[]): Promise<number> {
+  const built = await buildAll()
+  if (built.length > 0) console.log(`Built: ${built.join(', ')}.`)
+  const server = process.env.LUMAQUILL_SERVER ? null : await ownServer()
+  const address = process.env.LUMAQUILL_SERVER || server!.address
+  const elsewhere = !address.endsWith(`:${SERVER_PORT}`)
+  console.log(`Starting Lumaquill with the server ${address} …`)
+
+  const core = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
+    stdio: 'inherit',
+    env: { ...process.env, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
+  })
+  // Ctrl-C reaches the application too. It ends first: its last calls still find the server.
+  const waitForCore = () => {}
+  process.on('SIGINT', waitForCore)
+  process.on('SIGTERM', () => core.kill('SIGTERM'))
+  const exitCode = await new Promise<number>(resolve => {
+    core.on('error', error => {
+      console.error(error)
+      resolve(1)
+    })
+    core.on('exit', code => resolve(code ?? 1))
+  })
+  await server?.close()
+  return exitCode
+}
+
+async function ownServer(): Promise<Devserver> {
+  const { startDevserver } = (await import(
+    pathToFileURL(join(buildDir, 'devserver.js')).href
+  )) as typeof import('../devserver/start')
+  const dataDir = join(repoDir, '.run/server')
+  try {
+    return await startDevserver({ port: SERVER_PORT, dataDir })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+  }
+  const running = { address: `http://127.0.0.1:${SERVER_PORT}`, close: async () => {} }
+  if (await isDevserver(running.address)) return running
+  console.log(`Port ${SERVER_PORT} belongs to another program; the server takes a free one.`)
+  return startDevserver({ port: 0, dataDir })
+}
+
+async function isDevserver(address: string): Promise<boolean> {
+  try {
+    const signal = AbortSignal.timeout(2000)
+    const answer = await fetch(`${address}/control/calls`, { method: 'POST', body: '{}', signal })
+    return answer.ok && 'calls' in ((await answer.json()) as object)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,108 @@
+// The programs that Lumaquill runs and that npm does not bring: installed through the system's package manager
+// where that works without asking, else named in one command to copy.
+
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { exe, LABEL_FONT, SYSTEM } from '../shared/platform'
+
+type Need = { name: string; isHere: () => boolean; packages: Partial<Record<Manager, string[]>> }
+type Manager = keyof typeof managers
+
+// Every command installs without questions. Names that a distribution does not know are left out beforehand.
+const managers = {
+  'apt-get': {
+    asRoot: true,
+    install: ['install', '-y', '--no-install-recommends'],
+    refresh: ['update', '-q'],
+  },
+  dnf: { asRoot: true, install: ['install', '-y'] },
+  pacman: { asRoot: true, install: ['-S', '--needed', '--noconfirm'], refresh: ['-Sy'] },
+  brew: { asRoot: false, install: ['install'] },
+  winget: {
+    asRoot: false,
+    install: ['install', '--accept-package-agreements', '--accept-source-agreements'],
+  },
+} satisfies Record<string, { asRoot: boolean; install: string[]; refresh?: string[] }>
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+
+const needs: Need[] = [
+  {
+    name: 'ffmpeg',
+    isHere: () => onPath('ffmpeg') && onPath('ffprobe'),
+    packages: {
+      'apt-get': ['ffmpeg'],
+      dnf: ['ffmpeg-free'],
+      pacman: ['ffmpeg'],
+      brew: ['ffmpeg'],
+      winget: ['Gyan.FFmpeg'],
+    },
+  },
+  {
+    name: 'a Chromium browser',
+    isHere: () => SYSTEM !== 'linux' || BROWSERS.some(onPath),
+    packages: {
+      // The headless shell draws effects faster than the full browser; only Debian has it.
+      'apt-get': ['chromium', 'chromium-headless-shell'],
+      dnf: ['chromium'],
+      pacman: ['chromium'],
+      brew: ['--cask', 'chromium'],
+      winget: ['Google.Chrome'],
+    },
+  },
+  {
+    name: 'fonts for English and Chinese titles',
+    isHere: () => SYSTEM !== 'linux' || (existsSync(LABEL_FONT) && /CJK|Droid/.test(LABEL_FONT)),
+    packages: {
+      'apt-get': ['fonts-noto-cjk', 'fonts-liberation'],
+      dnf: ['google-noto-sans-cjk-fonts', 'liberation-fonts'],
+      pacman: ['noto-fonts-cjk', 'ttf-liberation'],
+    },
+  },
+]
+
+export function installPrograms() {
+  const missing = needs.filter(need => !need.isHere())
+  if (missing.length === 0) return
+  const names = missing.map(need => need.name).join(', ')
+  const manager = (Object.keys(managers) as Manager[]).find(onPath)
+  if (!manager) throw new Error(`Lumaquill needs ${names}. Please install them, then start again.`)
+
+  const { install, asRoot, ...more } = managers[manager]
+  const root = asRoot ? rootPrefix() : []
+  const packages = missing.flatMap(need => need.packages[manager] ?? [])
+  if (root) {
+    console.log(`Installing ${names} with ${manager} …`)
+    if ('refresh' in more) run([...root, manager, ...more.refresh])
+    run([...root, manager, ...install, ...packages.filter(name => isKnown(manager, name))])
+  }
+  const still = missing.filter(need => !need.isHere())
+  if (still.length === 0) return
+  const command = [...(asRoot ? ['sudo'] : []), manager, ...install, ...packages].join(' ')
+  console.error(`Lumaquill needs ${still.map(need => need.name).join(', ')}. Please run:\n\n  ${command}\n`)
+  process.exit(1)
+}
+
+function onPath(program: string): boolean {
+  const dirs = (process.env.PATH ?? '').split(delimiter)
+  return dirs.some(dir => existsSync(join(dir, exe(program))))
+}
+
+/** What to put before a command that needs root; null when that would ask for a password. */
+function rootPrefix(): string[] | null {
+  if (process.getuid?.() === 0) return []
+  const sudo = onPath('sudo') && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
+  return sudo ? ['sudo', '-n'] : null
+}
+
+function isKnown(manager: Manager, name: string): boolean {
+  if (manager !== 'apt-get') return true
+  const { status, stdout } = spawnSync('apt-cache', ['show', name], { stdio: ['ignore', 'pipe', 'ignore'] })
+  return status === 0 && stdout.length > 0
+}
+
+function run([program, ...args]: string[]) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  spawnSync(program!, args, { stdio: ['ignore', 'ignore', 'inherit'], env })
+}

@@ -1,0 +1,5 @@
+import { setUp } from './setup.mjs'
+
+await setUp()
+const { runTests } = await import('./runTests.ts')
+process.exitCode = await runTests(process.argv.slice(2))
