@@ -476,6 +476,8 @@ export type Bridge = Omit<
 > &
   Heard & {
     platform: 'mac' | 'windows'
+    /** Present when the window has no title bar, so that the system's window buttons lie over the page's top. */
+    buttonsOverPage?: true
     pickVideos(pictures?: boolean): Promise<string[]>
     importVideos(
       hub: Hub,

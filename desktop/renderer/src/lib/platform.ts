@@ -8,3 +8,6 @@ export const mod = isWindows ? 'Ctrl+' : '⌘'
 
 export const modKey = (event: { ctrlKey: boolean; metaKey: boolean }) =>
   isWindows ? event.ctrlKey : event.metaKey
+
+/** The page leaves room for the window's own buttons: at the top left on the Mac, at the top right on Windows. */
+export const buttonsOverPage = globalThis.window?.lumaquill?.buttonsOverPage === true
