@@ -18,45 +18,45 @@ export const SCAN_MAX_EDGE = 768
 const STILL_QUALITY = 2
 const SCAN_QUALITY = 4
 
-type Extraction = { every: number; part?: VideoPart; maxEdge: number; quality: number; signal?: AbortSignal }
+type OnCount = (count: number) => void
+type Extraction = {
+  every: number
+  part?: VideoPart
+  maxEdge: number
+  quality: number
+  signal?: AbortSignal
+  onCount?: OnCount
+}
 
-/** Empties the folder first. Still k shows the video at k times the step, counted from the part's start. */
+/**
+ * Empties the folder first. Still k shows the video at k times the step, counted from the part's start.
+ * `onCount` hears how many are there while they come.
+ */
 export const extractFrames = (
   file: string,
   folder: string,
   every = STILL_EVERY,
   signal?: AbortSignal,
   part?: VideoPart,
-) => extract(file, folder, { every, part, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal })
+  onCount?: OnCount,
+) => extract(file, folder, { every, part, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal, onCount })
 
-/** As `extractFrames`, with small stills that are counted while they come. */
-export async function extractScan(
+/** As `extractFrames`, with small stills. */
+export const extractScan = (
   file: string,
   folder: string,
   from: number,
   to: number,
   every: number,
   signal: AbortSignal | undefined,
-  onCount: (count: number) => void,
-): Promise<VideoStill[]> {
-  let over = false
-  const counting = setInterval(async () => {
-    const names = await stillNames(folder).catch(() => [])
-    if (!over) onCount(Math.max(0, names.length - 1)) // the newest may be half-written
-  }, 250)
-  try {
-    const how = { every, part: { from, to }, maxEdge: SCAN_MAX_EDGE, quality: SCAN_QUALITY, signal }
-    const stills = await extract(file, folder, how)
-    onCount(stills.length)
-    return stills
-  } finally {
-    over = true
-    clearInterval(counting)
-  }
+  onCount: OnCount,
+) => {
+  const small = { maxEdge: SCAN_MAX_EDGE, quality: SCAN_QUALITY }
+  return extract(file, folder, { every, part: { from, to }, ...small, signal, onCount })
 }
 
 async function extract(file: string, folder: string, how: Extraction): Promise<VideoStill[]> {
-  const { every, part, maxEdge, quality, signal } = how
+  const { every, part, maxEdge, quality, signal, onCount } = how
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder, { recursive: true })
   const filters = [
@@ -69,13 +69,28 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
   const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
   const args = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), '-vf', filters.join(',')]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
-  await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder })
+  const stopCounting = onCount && countStills(folder, onCount)
+  await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder }).finally(stopCounting)
   const from = part?.from ?? 0
-  return (await stillNames(folder)).map((name, i) => ({
+  const names = await stillNames(folder)
+  onCount?.(names.length)
+  return names.map((name, i) => ({
     i,
     t: Math.round((from + i * every) * 100) / 100,
     file: join(folder, name),
   }))
+}
+
+function countStills(folder: string, onCount: OnCount) {
+  let over = false
+  const counting = setInterval(async () => {
+    const names = await stillNames(folder).catch(() => [])
+    if (!over) onCount(Math.max(0, names.length - 1)) // the newest may be half-written
+  }, 250)
+  return () => {
+    over = true
+    clearInterval(counting)
+  }
 }
 
 const stillNames = async (folder: string) =>

@@ -1,0 +1,32 @@
+import { asString, isNumber } from '../../../shared/narrow'
+import type { FoundElements, Handlers } from '../../bridge/contract'
+import { aiPickOf, badRequest, chosenOf, zhOrEn } from '../base/pageArguments'
+import { isProjectId } from '../base/projectIds'
+import type { FinderRuns } from './finderRuns'
+import type { VideoFinder } from './videoFinder'
+
+type FinderCalls = 'run' | 'findSegments' | 'segments' | 'clearSegments' | 'cancel'
+
+export function finderHandlers(
+  finder: VideoFinder,
+  runs: Pick<FinderRuns, 'isPicture' | 'cancel'>,
+  /** A picture's elements, with their cuts made sure of. */
+  framedElements: (id: string) => Promise<FoundElements | null>,
+): Handlers<FinderCalls> {
+  return {
+    run: (page, id, names, ai, chosen) =>
+      finder.run(asString(id), page, zhOrEn(names), aiPickOf(ai), chosenOf(chosen)),
+    findSegments: (page, id, from, to, names, ai) =>
+      isProjectId(id) && isNumber(from) && isNumber(to) && to > from
+        ? finder.findSegments(id, { from, to }, page, zhOrEn(names), aiPickOf(ai))
+        : badRequest(),
+    segments(_page, id) {
+      if (!isProjectId(id)) return null
+      return runs.isPicture(id) ? framedElements(id) : finder.savedSegments(id)
+    },
+    clearSegments(_page, id) {
+      if (isProjectId(id)) finder.clearSegments(id)
+    },
+    cancel: (_page, id) => runs.cancel(asString(id)),
+  }
+}

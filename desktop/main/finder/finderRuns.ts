@@ -1,0 +1,150 @@
+// The frame of every finder run: one run a project at a time, its report, its progress, its cancel, and what its
+// failures answer. The video's two steps and the picture finder run inside it.
+
+import { asString, messageOf } from '../../../shared/narrow'
+import type { PageId, ProgressMessage, Push, ServerAnswer } from '../../bridge/contract'
+import { orCancelled } from '../base/cancelling'
+import type { CallServer } from '../base/serverCall'
+import type { TaskPlace, TaskReports, TaskSpan, TaskState } from '../jobs/taskReports'
+
+export type FindingContext = {
+  /** The id of the run's task report. */
+  task: string
+  signal: AbortSignal
+  send: (step: string, progress: number, more?: Pick<ProgressMessage, 'count' | 'every' | 'from'>) => void
+  /** Ends the current span and opens the next one. */
+  begin: (step: string, place?: TaskPlace) => void
+  log: (text: string) => void
+  /** Asks the server something long. The member's cancel ends the wait and tells the server to stop. */
+  asking: (ask: (task: string) => Promise<ServerAnswer>) => Promise<ServerAnswer>
+}
+/** What a run does when it is not framed as a first step. */
+export type RunPlan = {
+  openTask: () => string
+  /** The report's state once the run has gone well. */
+  next: TaskState
+}
+
+export type FinderRunsDeps = {
+  projects: {
+    videoPathOf: (id: string) => string | null
+    nameOfProject: (id: string) => string
+    setProjectTask: (id: string, task: string) => void
+    /** Null once the server knows the project, else its failing answer. */
+    register: (id: string) => Promise<ServerAnswer | null>
+  }
+  reports: Pick<TaskReports, 'openTask' | 'setTaskState' | 'taskSpan'>
+  call: CallServer
+  push: Push
+}
+
+const PICTURE = /\.(jpe?g|png|webp)$/i
+const isGood = ({ status }: ServerAnswer) => status >= 200 && status < 300
+
+export function createFinderRuns({ projects, reports, call, push }: FinderRunsDeps) {
+  const running = new Map<string, AbortController>()
+
+  function startWork(id: string): AbortController | null {
+    if (running.has(id)) return null
+    const stop = new AbortController()
+    running.set(id, stop)
+    return stop
+  }
+  const endWork = (id: string) => void running.delete(id)
+  const cancel = (id: string) => running.get(id)?.abort()
+
+  const isPicture = (id: string) => PICTURE.test(projects.videoPathOf(id) ?? '')
+
+  async function inRun(
+    id: string,
+    page: PageId,
+    { openTask, next }: RunPlan,
+    work: (context: FindingContext) => Promise<ServerAnswer>,
+  ): Promise<ServerAnswer> {
+    const stop = startWork(id)
+    if (!stop) return { status: 409, json: { code: 'running' } }
+    const { signal } = stop
+    let task = ''
+    let step = 'open'
+    let place: TaskPlace = 'computer'
+    let span: TaskSpan | null = null
+    let lastSent = ''
+
+    const context: FindingContext = {
+      get task() {
+        return task
+      },
+      signal,
+      send(name, progress, more = {}) {
+        // A shared download goes on after a cancel and would go on telling of it.
+        if (signal.aborted || running.get(id) !== stop) return
+        const seen = [name, Math.floor(progress * 1000), more.count].join()
+        if (seen !== lastSent) push('progress', { id, step: name, progress, ...more }, page)
+        lastSent = seen
+      },
+      begin(name, at = 'computer') {
+        span?.end('ok')
+        step = name
+        place = at
+        span = reports.taskSpan(task, step, place)
+      },
+      log: text => span?.log(text),
+      async asking(ask) {
+        signal.throwIfAborted()
+        const stopServer = () => void call('POST', `/api/projects/${encodeURIComponent(id)}/stop`)
+        signal.addEventListener('abort', stopServer, { once: true })
+        return await orCancelled(ask(task), signal)
+      },
+    }
+
+    function ended(answer: ServerAnswer) {
+      const { error, code } = answer.json
+      if (signal.aborted) {
+        span?.end('stopped')
+        reports.setTaskState(task, 'stopped')
+      } else if (isGood(answer)) {
+        span?.end('ok')
+        reports.setTaskState(task, next)
+      } else {
+        const text = asString(error) || asString(code) || String(answer.status)
+        span?.end('failed', text)
+        reports.setTaskState(task, 'failed', { place, step, part: null, text })
+      }
+      return answer
+    }
+
+    try {
+      task = openTask()
+      projects.setProjectTask(id, task)
+      reports.setTaskState(task, 'running')
+      push('projectsChanged', undefined, page)
+      const answer = await work(context)
+      signal.throwIfAborted()
+      return ended(answer.status === 0 ? { status: 0, json: { code: 'offline' } } : answer)
+    } catch (error) {
+      return ended(
+        signal.aborted
+          ? { status: 499, json: { code: 'cancelled' } }
+          : { status: 500, json: { code: 'local', error: messageOf(error) } },
+      )
+    } finally {
+      endWork(id)
+    }
+  }
+
+  /** Answers what the server said when it could not be told of the project. */
+  const register = (id: string, signal: AbortSignal) => orCancelled(projects.register(id), signal)
+
+  /** The frame of a first step: its report waits for the member's choice when it has gone well. */
+  const finding = (id: string, page: PageId, work: (context: FindingContext) => Promise<ServerAnswer>) => {
+    const openTask = () =>
+      reports.openTask({ kind: 'get', projectId: id, projectName: projects.nameOfProject(id) })
+    return inRun(id, page, { openTask, next: 'waiting' }, async context => {
+      context.begin('open')
+      return (await register(id, context.signal)) ?? (await work(context))
+    })
+  }
+
+  return { startWork, endWork, cancel, isPicture, inRun, register, finding }
+}
+export type FinderRuns = ReturnType<typeof createFinderRuns>

@@ -1,0 +1,124 @@
+// The first step of the get hub for videos: small stills over the part that the member chose go to the server,
+// whose AI names the segments that hold effects.
+
+import { rmSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isNumber, isRecord } from '../../../shared/narrow'
+import type {
+  AiPick,
+  FoundElements,
+  FoundSegment,
+  FoundSegments,
+  NamesLanguage,
+  PageId,
+  ServerAnswer,
+  Span,
+} from '../../bridge/contract'
+import { orCancelled } from '../base/cancelling'
+import { readJson, writeAtomic } from '../base/jsonFiles'
+import { probe } from '../media/probe'
+import { extractScan, type VideoStill } from '../media/stills'
+import type { FindingContext } from './finderRuns'
+import { MAX_IMAGES, scanPlan } from './scanPlan'
+import type { VideoFinderDeps } from './videoFinder'
+
+const UPLOADS_AT_ONCE = 4
+const SEGMENTS = 'segments.json'
+
+export function createFirstStep({ projects, runs, shownElements, call, upload }: VideoFinderDeps) {
+  const segmentsFile = (id: string) => join(projects.workDir(id), SEGMENTS)
+
+  async function findSegments(
+    id: string,
+    range: Span,
+    page: PageId,
+    names: NamesLanguage,
+    ai: AiPick | null = null,
+  ): Promise<ServerAnswer> {
+    const video = projects.videoPathOf(id)
+    if (!video || projects.hubOf(id) !== 'get') return { status: 404, json: { code: 'no-video' } }
+
+    return runs.finding(id, page, async context => {
+      const { signal, send, begin, log, asking } = context
+      begin('stills')
+      const facts = await probe(video, signal)
+      const { from, to, every, expected } = scanPlan(facts, range)
+      const sendScan = (count: number) => send('scan', Math.min(1, count / expected), { count, every, from })
+      sendScan(0)
+      const folder = join(projects.workDir(id), 'scan')
+      const taken = await extractScan(video, folder, from, to, every, signal, sendScan)
+      const stills = taken.slice(0, MAX_IMAGES) // one more can show the very end
+      const part = `${from.toFixed(1)}-${to.toFixed(1)} s`
+      log(`${factsText(facts)}; ${part}, ${stills.length} stills, one every ${every} s`)
+      if (stills.length === 0) return { status: 422, json: { code: 'no-frames' } }
+
+      send('upload', 0)
+      begin('upload')
+      const refused = await uploadScan(id, stills, context)
+      if (refused) return refused
+
+      send('looking', 0)
+      begin('find', 'claude')
+      const frames = stills.map(({ i, t }) => ({ i, t }))
+      const answer = await asking(task =>
+        call('POST', `/api/projects/${encodeURIComponent(id)}/segments`, {
+          task,
+          frames,
+          from,
+          to,
+          names,
+          ...(ai && { ai }),
+        }),
+      )
+      if (answer.status !== 200 || !Array.isArray(answer.json.segments)) return answer
+      const segments = answer.json.segments as FoundSegment[]
+      const found: FoundSegments = { from, to, every, count: stills.length, segments, at: Date.now() }
+      writeAtomic(segmentsFile(id), JSON.stringify(found))
+      log(segments.map(({ id: name, kind, title }) => `${name} ${kind} ${title}`).join('\n'))
+      return { status: 200, json: found }
+    })
+  }
+
+  // Answers the refusal of a still, or null when the server has them all.
+  async function uploadScan(id: string, stills: VideoStill[], { signal, send }: FindingContext) {
+    let refused: ServerAnswer | null = null
+    let next = 0
+    let done = 0
+    async function uploadSome() {
+      while (!refused && !signal.aborted) {
+        const still = stills[next++]
+        if (!still) return
+        const bytes = await readFile(still.file)
+        const path = `/api/projects/${encodeURIComponent(id)}/scan/${still.i}`
+        const answer = await upload(path, bytes, 'image/jpeg')
+        if (answer.status !== 200) refused = answer
+        send('upload', ++done / stills.length)
+      }
+    }
+    const workers = Array.from({ length: Math.min(UPLOADS_AT_ONCE, stills.length) }, uploadSome)
+    await orCancelled(Promise.all(workers), signal)
+    return refused as ServerAnswer | null
+  }
+
+  /** What the first step last found, for a picture its elements. */
+  function savedSegments(id: string): FoundSegments | FoundElements | null {
+    if (runs.isPicture(id)) return shownElements(id)
+    const saved = readJson(segmentsFile(id))
+    const isFound =
+      isRecord(saved) && Array.isArray(saved.segments) && isNumber(saved.from) && isNumber(saved.to)
+    return isFound ? (saved as FoundSegments) : null
+  }
+
+  function clearSegments(id: string) {
+    for (const name of [SEGMENTS, 'elements.json', 'elements', 'scan']) {
+      rmSync(join(projects.workDir(id), name), { recursive: true, force: true })
+    }
+  }
+
+  return { findSegments, savedSegments, clearSegments }
+}
+
+/** A video's facts as a line of its report. */
+export const factsText = (video: { width: number; height: number; fps: number; duration: number }) =>
+  `${video.width}x${video.height} ${Number(video.fps.toFixed(2))} fps ${video.duration.toFixed(1)} s`

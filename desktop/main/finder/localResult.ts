@@ -1,0 +1,64 @@
+import type {
+  ChosenSegment,
+  GetHubResult,
+  NamesLanguage,
+  ResultLine,
+  ResultStyle,
+  Span,
+} from '../../bridge/contract'
+
+type Still = { i: number; t: number }
+
+/** The get hub's result: a style for each chosen segment, and which of them shows over each spoken line. */
+export function localResult({
+  chosen,
+  lines,
+  stills,
+  language,
+}: {
+  chosen: ChosenSegment[]
+  lines: ResultLine[]
+  stills: Still[]
+  language: NamesLanguage
+}): GetHubResult {
+  const titles = new Set<string>()
+  const styles = chosen.map(({ kind, title, spans }, at): ResultStyle => {
+    const frames = stills
+      .filter(({ t }) => spans.some(({ from, to }) => from <= t && t <= to))
+      .map(({ i }) => i)
+    const frame = frames[Math.floor(frames.length / 2)] ?? null
+    return { id: `S${at + 1}`, kind, title: freeTitle(title, titles), note: '', tags: [], frame, frames }
+  })
+  return {
+    kind: 'get',
+    language,
+    lines,
+    styles,
+    lineStyles: Object.fromEntries(lines.map(line => [line.id, styleOver(line, chosen, styles)])),
+    ai: '',
+    times: Object.fromEntries(stills.map(({ i, t }) => [i, t])),
+  }
+}
+
+function freeTitle(title: string, taken: Set<string>): string {
+  let free = title
+  for (let count = 2; taken.has(free); count++) free = `${title} ${count}`
+  taken.add(free)
+  return free
+}
+
+function styleOver(line: ResultLine, chosen: ChosenSegment[], styles: ResultStyle[]): string | null {
+  let most = 0
+  let style: string | null = null
+  for (const [at, { kind, spans }] of chosen.entries()) {
+    if (kind === 'other') continue
+    const overlap = Math.max(...spans.map(span => overlapSeconds(line, span)))
+    if (overlap <= most) continue
+    most = overlap
+    style = styles[at]!.id
+  }
+  return style
+}
+
+const overlapSeconds = (line: ResultLine, span: Span) =>
+  Math.min(line.end, span.to) - Math.max(line.start, span.from)

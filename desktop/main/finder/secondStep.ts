@@ -1,0 +1,248 @@
+// The second step: around the segments that the member kept, or over the whole video in the add hub, speech
+// becomes caption lines. The get hub's result is built here, the add hub's by the server.
+
+import { mkdir, readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type {
+  AiPick,
+  ChosenSegment,
+  FoundElements,
+  FoundSegments,
+  GetHubResult,
+  NamesLanguage,
+  PageId,
+  ResultLine,
+  ServerAnswer,
+  Span,
+  Word,
+} from '../../bridge/contract'
+import { orCancelled } from '../base/cancelling'
+import { probe, type VideoFacts } from '../media/probe'
+import { extractAudio, extractWav } from '../media/sound'
+import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
+import type { FindingContext } from './finderRuns'
+import { factsText } from './firstStep'
+import { localResult } from './localResult'
+import { around } from './scanPlan'
+import type { VideoFinderDeps } from './videoFinder'
+
+const SPEECH_MARGIN = 3
+const SPEECH_LOCALES = ['zh-CN', 'en-US']
+
+const failed = (status: number, code: string): ServerAnswer => ({ status, json: { code } })
+
+/** `part`: what the first step looked at, null for the whole video. */
+type Source = { video: string; folder: string; facts: VideoFacts; part: Span | null }
+type Heard = { words: Word[]; engine: 'system' | 'parakeet'; locale: string | null; ms: SpeechMs }
+type SpeechMs = { audio: number; speech: number }
+
+export function createSecondStep(
+  deps: VideoFinderDeps,
+  savedSegments: (id: string) => FoundSegments | FoundElements | null,
+) {
+  const { projects, runs, reports, speech, captions, call, upload, app, os } = deps
+  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
+
+  async function run(
+    id: string,
+    page: PageId,
+    names: NamesLanguage,
+    ai: AiPick | null = null,
+    asked: ChosenSegment[] = [],
+  ): Promise<ServerAnswer> {
+    const video = projects.videoPathOf(id)
+    const hub = projects.hubOf(id)
+    if (!video || !hub) return failed(404, 'no-video')
+
+    function openTask() {
+      const begun = hub === 'get' ? projects.taskOfProject(id) : null
+      if (begun && reports.taskOf(begun)) return begun
+      return reports.openTask({ kind: hub!, projectId: id, projectName: projects.nameOfProject(id) })
+    }
+    // The get hub's report ends with the making of its effects; of an add project only the server's share is left.
+    const next = hub === 'get' ? 'running' : 'waiting'
+
+    return runs.inRun(id, page, { openTask, next }, async context => {
+      const { part, chosen } = keptPart(id, asked, context.task)
+      if (hub === 'get' && chosen.length === 0) return failed(422, 'no-frames')
+      const refused = await runs.register(id, context.signal)
+      if (refused) return refused
+      if (runs.isPicture(id)) {
+        context.begin('result')
+        return storeResult(id, localResult({ chosen, lines: [], stills: [], language: names }), context)
+      }
+
+      const folder = projects.workDir(id)
+      await mkdir(folder, { recursive: true })
+      const facts = await probe(video, context.signal)
+      const source: Source = { video, folder, facts, part }
+      const spans = chosen.flatMap(segment => segment.spans)
+      const stills = hub === 'get' ? await takeStills(source, spans, context) : []
+
+      context.send('audio', 0)
+      context.begin('speech')
+      if (hub === 'add' && !facts.hasAudio) return failed(422, 'no-audio')
+      const heard = await hear(source, context)
+      const only = part ? `, only ${part.from.toFixed(1)}-${part.to.toFixed(1)} s` : ''
+      context.log(`${factsText(facts)}${only}, ${heard.words.length} words, ${heard.locale ?? 'no locale'}`)
+      const language = captions.languageOf(heard.words.map(word => word.w).join(' '))
+      const isKept = ({ start, end }: ResultLine) =>
+        spans.length === 0 || spans.some(({ from, to }) => end > from && start < to)
+      const lines = captions.linesOf(heard.words, language).filter(isKept)
+
+      if (hub === 'get') {
+        const result = localResult({ chosen, lines, stills, language })
+        return (await uploadFrames(id, result, stills, context)) ?? storeResult(id, result, context)
+      }
+      if (lines.length === 0) return failed(422, 'no-speech')
+      context.send('upload', 1)
+      context.begin('upload')
+      const { duration } = facts
+      const local = await localFacts(source, heard)
+      return context.asking(task => {
+        const analysis = { task, language, lines, duration, names, local, ...(ai && { ai }) }
+        return call('POST', pathOf(id, 'analyze'), analysis)
+      })
+    })
+  }
+
+  // The part that the first step looked at, and what of the chosen segments lies in it.
+  function keptPart(
+    id: string,
+    chosen: ChosenSegment[],
+    task: string,
+  ): { part: Span | null; chosen: ChosenSegment[] } {
+    const saved = chosen.length > 0 ? savedSegments(id) : null
+    if (!saved) return { part: null, chosen }
+    const titles = chosen.map(segment => segment.title).join('\n')
+    reports.taskSpan(task, 'choose', 'member', null, saved.at).end('ok', titles)
+    const { from, to } = saved
+    const clipped = chosen.map(segment => ({
+      ...segment,
+      spans: segment.spans
+        .map(span => ({ from: Math.max(from, span.from), to: Math.min(to, span.to) }))
+        .filter(span => span.to > span.from),
+    }))
+    return { part: { from, to }, chosen: clipped.filter(segment => segment.spans.length > 0) }
+  }
+
+  async function takeStills(
+    { video, folder, facts, part }: Source,
+    spans: Span[],
+    { send, begin, log, signal }: FindingContext,
+  ): Promise<VideoStill[]> {
+    send('frames', 0)
+    begin('stills')
+    const taken = part ? around(part, STILL_EVERY) : undefined
+    const seconds = taken ? Math.min(taken.to, facts.duration) - taken.from : facts.duration
+    // A whole hour takes minutes.
+    const onCount = (count: number) =>
+      send('frames', Math.min(1, (count * STILL_EVERY) / Math.max(1, seconds)))
+    const framesDir = join(folder, 'frames')
+    const stills = await extractFrames(video, framesDir, STILL_EVERY, signal, taken, onCount)
+    log(`${stills.length} stills`)
+    return stills.filter(({ t }) =>
+      spans.some(({ from, to }) => from - STILL_EVERY <= t && t <= to + STILL_EVERY),
+    )
+  }
+
+  async function hear(source: Source, { send, signal }: FindingContext): Promise<Heard> {
+    const { video, folder, facts } = source
+    const part = source.part ? around(source.part, SPEECH_MARGIN) : undefined
+    const program = speech.systemSpeech()
+    const engine = program ? 'system' : 'parakeet'
+    const ms: SpeechMs = { audio: 0, speech: 0 }
+    if (!facts.hasAudio) return { words: [], engine, locale: null, ms }
+    async function timed<T>(what: keyof SpeechMs, work: Promise<T>): Promise<T> {
+      const begunAt = performance.now()
+      try {
+        return await work
+      } finally {
+        ms[what] += Math.round(performance.now() - begunAt)
+      }
+    }
+    const sendModel = (progress: number) => send('model', progress)
+    const sendSpeech = (progress: number) => send('transcribe', progress)
+    const inVideo = (words: Word[]) => words.map(word => movedBy(part?.from ?? 0, word))
+
+    if (program) {
+      const wav = join(folder, 'audio.wav')
+      await timed('audio', extractWav(video, wav, signal, part))
+      const { words, locale } = await timed(
+        'speech',
+        speech.recognize(program, wav, signal, sendModel, sendSpeech),
+      )
+      return { words: inVideo(words), engine, locale, ms }
+    }
+    const raw = join(folder, 'audio.f32')
+    await timed('audio', extractAudio(video, raw, signal, part))
+    sendModel(0)
+    // The download goes on after a cancel, for the next run; this one does not wait for it.
+    const model = await orCancelled(speech.ensureModel(sendModel), signal)
+    sendSpeech(0)
+    const words = await timed('speech', speech.transcribe(raw, model, signal, sendSpeech))
+    return { words: inVideo(words), engine, locale: null, ms }
+  }
+
+  async function uploadFrames(
+    id: string,
+    { styles }: GetHubResult,
+    stills: VideoStill[],
+    { begin, signal }: FindingContext,
+  ): Promise<ServerAnswer | null> {
+    for (const { frame } of styles) {
+      const still = stills.find(({ i }) => i === frame)
+      if (!still) continue
+      signal.throwIfAborted()
+      begin('upload')
+      const bytes = await readFile(still.file)
+      const answer = await orCancelled(upload(pathOf(id, `stills/${still.i}`), bytes, 'image/jpeg'), signal)
+      if (answer.status !== 200) return answer
+    }
+    return null
+  }
+
+  async function storeResult(id: string, result: object, { signal }: FindingContext) {
+    signal.throwIfAborted()
+    return orCancelled(call('PUT', pathOf(id, 'result'), { result, choices: null }), signal)
+  }
+
+  async function localFacts({ video, facts }: Source, heard: Heard) {
+    const { width, height, fps } = facts
+    const { engine, locale, words, ms } = heard
+    const { size } = await stat(video)
+    const locales = engine === 'system' ? SPEECH_LOCALES : []
+    return { app, os, width, height, fps, size, engine, locales, locale, words: words.length, ms }
+  }
+
+  return { run }
+}
+
+const movedBy = (seconds: number, word: Word): Word => ({
+  ...word,
+  s: word.s + seconds,
+  ...(word.e !== undefined && { e: word.e + seconds }),
+})
+
+export type CaptionRules = {
+  languageOf: (text: string) => NamesLanguage
+  linesOf: (words: Word[], language: NamesLanguage) => ResultLine[]
+}
+export type Speech = {
+  /** The system's own speech program, where there is one. */
+  systemSpeech: () => string | null
+  recognize: (
+    program: string,
+    wavFile: string,
+    signal: AbortSignal,
+    onAssets: (fraction: number) => void,
+    onProgress: (fraction: number) => void,
+  ) => Promise<{ words: Word[]; locale: string | null }>
+  ensureModel: (onProgress: (fraction: number) => void) => Promise<string>
+  transcribe: (
+    rawFile: string,
+    modelDir: string,
+    signal: AbortSignal,
+    onProgress: (fraction: number) => void,
+  ) => Promise<Word[]>
+}
