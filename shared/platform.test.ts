@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { commandShell, labelFont, packageDir, unpacked, windowsDir } from './platform'
+import { commandShell, labelFont, packageDir, speechProgram, unpacked, windowsDir } from './platform'
 
 test.each([
   { env: { WINDIR: 'D:\\Win', SystemRoot: 'E:\\Root' }, dir: 'D:\\Win' },
@@ -26,4 +26,16 @@ test('only the first archive in a path is replaced by its unpacked files', () =>
 test('a shell that cannot run our command lines is replaced', () => {
   expect(commandShell('linux', { SHELL: '/usr/bin/fish' })).toBe('/bin/bash')
   expect(commandShell('mac', { SHELL: '/usr/local/bin/zsh' })).toBe('/usr/local/bin/zsh')
+})
+
+test.each([
+  { system: 'mac', arch: 'arm64', release: '25.0.0', program: '/bin/lumaquill-speech' },
+  { system: 'mac', arch: 'arm64', release: '24.6.0', program: null },
+  { system: 'mac', arch: 'x64', release: '25.0.0', program: null },
+  { system: 'linux', arch: 'x64', release: '6.1.0', program: '/core/linuxSpeech.js' },
+  { system: 'windows', arch: 'x64', release: '10.0.26100', program: null },
+] as const)('speech program on $system $release $arch: $program', ({ program, ...host }) => {
+  const dirs = { binDir: '/bin', coreDir: '/core' }
+  expect(speechProgram(dirs, { ...host, path: '/usr/bin:/x' }, () => true)).toBe(program)
+  expect(speechProgram(dirs, { ...host, path: '/usr/bin:/x' }, () => false)).toBe(null)
 })

@@ -5,7 +5,7 @@
 
 import { existsSync, readdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { homedir } from 'node:os'
+import { homedir, release as osRelease } from 'node:os'
 import { dirname, join, posix, sep, win32 } from 'node:path'
 
 export type System = 'mac' | 'windows' | 'linux'
@@ -25,6 +25,28 @@ export const exe = (name: string) => (IS_WINDOWS ? `${name}.exe` : name)
 export const windowsDir = (env: Env = process.env) => env.WINDIR || env.SystemRoot || 'C:\\Windows'
 
 export const systemTar = () => (IS_WINDOWS ? win32.join(windowsDir(), 'System32', 'tar.exe') : '/usr/bin/tar')
+
+/**
+ * The program that turns speech to words with what the system itself brings along: the Mac's own recognition, or
+ * PocketSphinx on Linux behind a small program among the core's built files. Null where there is none.
+ */
+export function speechProgram(
+  { binDir, coreDir }: { binDir: string; coreDir: string },
+  { system, arch, release, path }: SpeechHost = { system: SYSTEM, arch: process.arch, release: osRelease() },
+  exists: (file: string) => boolean = existsSync,
+): string | null {
+  if (system === 'linux') {
+    const found = (path ?? process.env.PATH ?? '')
+      .split(':')
+      .some(dir => exists(`${dir}/pocketsphinx_continuous`))
+    return found ? join(coreDir, 'linuxSpeech.js') : null
+  }
+  // macOS 26 reports itself as release 25 of its kernel.
+  if (system !== 'mac' || arch !== 'arm64' || Number.parseInt(release, 10) < 25) return null
+  const program = join(binDir, 'lumaquill-speech')
+  return exists(program) ? program : null
+}
+type SpeechHost = { system: System; arch: string; release: string; path?: string }
 
 /** The shell that runs a member's command lines. Windows runs them in PowerShell, whatever stands here. */
 export function commandShell(system: System = SYSTEM, env: Env = process.env): string {
@@ -80,6 +102,24 @@ function downloadedMacFonts(assetsDir = '/System/Library/AssetsV2'): string[] {
   return readdirSync(assetsDir)
     .filter(name => name.startsWith('com_apple_MobileAsset_Font'))
     .map(name => `${assetsDir}/${name}`)
+}
+
+/** How many folders deep fonts lie below those folders. */
+export const systemFontDepth = (system: System = SYSTEM) => (system === 'linux' ? 6 : 3)
+
+/** The families of captions for which no font was chosen, the preferred first. */
+export function captionFamilies(language: 'zh' | 'en', system: System = SYSTEM): [string, ...string[]] {
+  const zh = language === 'zh'
+  switch (system) {
+    case 'windows':
+      return [zh ? 'Microsoft YaHei' : 'Arial']
+    case 'mac':
+      return [zh ? 'Hiragino Sans GB' : 'Helvetica Neue']
+    case 'linux':
+      return zh
+        ? ['Noto Sans CJK SC', 'Source Han Sans SC', 'Droid Sans Fallback', 'WenQuanYi Zen Hei']
+        : ['Liberation Sans', 'DejaVu Sans', 'Noto Sans']
+  }
 }
 
 /** The font file of ffmpeg's text labels: the first that exists, else the last. Chinese titles need the first ones. */

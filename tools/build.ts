@@ -22,7 +22,7 @@ export const repoDir = fileURLToPath(new URL('..', import.meta.url))
 export const buildDir = join(repoDir, '.build')
 
 /** Files that run as processes of their own, by name: found anywhere in the core, built beside main.js. */
-const workerNames = ['transcribe', 'effectKit']
+const workerNames = ['transcribe', 'linuxSpeech', 'effectKit']
 
 type Target = {
   name: string

@@ -98,7 +98,8 @@ process.on('exit', () => {
   for (const kill of running) kill()
 })
 
-function start(program: string, args: string[], { signal, cwd, input, output }: StartOptions) {
+/** For programs whose exit code and complaints the caller reads itself. */
+export function start(program: string, args: string[], { signal, cwd, input, output }: StartOptions) {
   if (signal?.aborted) throw new Error('cancelled')
   const child = spawn(program, args, {
     cwd,
