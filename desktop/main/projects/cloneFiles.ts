@@ -1,0 +1,27 @@
+import { execFile } from 'node:child_process'
+import { constants } from 'node:fs'
+import { copyFile, cp } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { CLONE_DIR_COMMAND } from '../../../shared/platform'
+
+// Copies share their storage with the original where the file system can: a video of many gigabytes is then there
+// at once.
+
+export const cloneFile = (from: string, to: string) => copyFile(from, to, constants.COPYFILE_FICLONE)
+
+/** Copies a folder, a file or a link to a path that must not exist yet. Links stay links. */
+export async function cloneDir(from: string, to: string): Promise<void> {
+  if (CLONE_DIR_COMMAND) {
+    const [program, ...args] = CLONE_DIR_COMMAND
+    await promisify(execFile)(program, [...args, from, to])
+    return
+  }
+  await cp(from, to, {
+    recursive: true,
+    mode: constants.COPYFILE_FICLONE,
+    force: false,
+    errorOnExist: true,
+    verbatimSymlinks: true,
+    preserveTimestamps: true,
+  })
+}

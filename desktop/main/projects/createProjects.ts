@@ -1,0 +1,227 @@
+import { existsSync, renameSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { IS_WINDOWS } from '../../../shared/platform'
+import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
+import type { CallServer } from '../base/serverCall'
+import { beside } from '../base/turns'
+import { probe } from '../media/probe'
+import { takeFrame } from '../media/stills'
+import { createImport } from './importVideos'
+import { moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
+import { writeMeta } from './projectFolders'
+import { createProjectStore } from './projectStore'
+import { createProjectsRoot } from './projectsRoot'
+import { isTaken, safeName } from './safeName'
+import { createSync } from './syncProjects'
+
+const POSTER_HEIGHT_PX = 720
+
+export type ProjectsDeps = {
+  /** The user-data folder. */
+  dataDir: string
+  /** The system's folder for videos, in which the default projects root lies. */
+  videosDir: string
+  trash: (path: string) => Promise<void>
+  /** Writes the member's choice of a projects root to the preferences. */
+  keepRoot: (path: string) => void
+  /** How long a folder that came from outside must rest before it is moved or read. */
+  settleMs?: number
+}
+
+/** The member's projects on this computer: their folders, what is known of them, and their way to the server. */
+export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs = 2000 }: ProjectsDeps) {
+  let call: CallServer | null = null
+  let onChange = () => {}
+  let onProjectFiles = () => {}
+  let onEffects = (_name: string) => {}
+  let ownRow = (): Project | null => null
+
+  const inLine = beside()
+  /** Everything that touches project folders and waits in between runs here, one after another. */
+  const serial = <T>(work: () => Promise<T>) => inLine(true, work)
+
+  const store = createProjectStore(dataDir)
+  const { entries, save, folderOf, videoPathOf } = store
+  const root = createProjectsRoot(dataDir, videosDir, {
+    onProjects: () => void sync.reconcile(),
+    onProjectFiles: () => onProjectFiles(),
+    onEffects: name => onEffects(name),
+  })
+  const shared = { store, root, serial, trash, probe, call: () => call, onChange: () => onChange() }
+  const imports = createImport({
+    ...shared,
+    sync: () => sync,
+    takePoster: (file, out) => takeFrame(file, 0, POSTER_HEIGHT_PX, out),
+  })
+  const sync = createSync({
+    ...shared,
+    settleMs,
+    makeFolder(id, { hub, name, folder }, video) {
+      const dir = imports.makeFolder(id, hub, name, folder)
+      entries.set(id, { dir, hub, group: folder, ...(existsSync(video) ? { copying: video } : {}) })
+      void imports.copyIn(id)
+    },
+  })
+
+  // Video sizes, which the page asks for with every list
+
+  const unmeasurable = new Set<string>()
+  let isMeasuring = false
+  async function measureVideos() {
+    if (isMeasuring) return
+    isMeasuring = true
+    let isNew = false
+    for (const [id, entry] of [...entries]) {
+      const video = entry.size || unmeasurable.has(id) ? null : videoPathOf(id)
+      if (!video) continue
+      const { width, height } = await probe(video).catch(() => ({ width: 0, height: 0 }))
+      if (width && height) {
+        entry.size = { width, height }
+        isNew = true
+      } else unmeasurable.add(id)
+    }
+    isMeasuring = false
+    if (!isNew) return
+    save()
+    onChange()
+  }
+
+  async function renameProject(id: string, newName: string): Promise<RenameAnswer> {
+    const name = newName.trim()
+    if (!isProjectName(name)) return 'failed'
+    const answer = await serial(async (): Promise<RenameAnswer> => {
+      const entry = entries.get(id)
+      const folder = folderOf(id)
+      if (!entry || !folder) return 'failed'
+      const oldName = basename(folder)
+      if (name === oldName) return 'ok'
+      const target = join(dirname(folder), name)
+      // A change of letter case alone finds the folder itself under its new name, on some disks.
+      if (isTaken(target) && !isSameItem(folder, target)) return 'taken'
+      renameSync(folder, target)
+      entry.dir = target
+      save()
+      keepDocument(target, oldName)
+      return 'ok'
+    }).catch((): RenameAnswer => 'failed')
+    if (answer === 'ok') void sync.reconcile()
+    return answer
+  }
+
+  const moveRoot = (picked: string): Promise<'moved' | 'nested' | 'failed'> =>
+    serial(async () => {
+      const old = root.projectsRoot()
+      const relation = rootsRelation(old, picked)
+      if (relation === 'nested') return 'nested'
+      if (relation === 'same') {
+        keepRoot(old)
+        return 'moved'
+      }
+      const moves = await moveContents(old, picked, () => keepRoot(picked))
+      for (const entry of entries.values()) if (entry.dir) entry.dir = movedPath(entry.dir, moves)
+      root.setRoot(picked)
+      save()
+      for (const { from, isClone } of moves) if (isClone) await trash(from).catch(() => {})
+      removeEmptied(old)
+      void sync.reconcile()
+      return 'moved' as const
+    }).catch(() => 'failed')
+
+  const forget = (id: string): Promise<void> =>
+    serial(async () => {
+      const folder = folderOf(id)
+      entries.delete(id)
+      save()
+      if (folder) await trash(folder).catch(() => {})
+    })
+
+  return {
+    /** Called once at start. No pass runs yet: the first comes with the page's first list. */
+    startFolders(callServer: CallServer, onProjectsChange: () => void, chosenRoot: string | null) {
+      call = callServer
+      onChange = onProjectsChange
+      root.setRoot(chosenRoot)
+      imports.clearScraps()
+      imports.resumeCopies()
+    },
+    /** Ends the watching and every timer. */
+    close() {
+      root.close()
+      sync.close()
+    },
+
+    projectsRoot: root.projectsRoot,
+    defaultRoot: root.defaultRoot,
+    rootReady: root.rootReady,
+    setRoot: root.setRoot,
+    moveRoot,
+
+    local: () => entries,
+    folderOf,
+    videoPathOf,
+    workDir: store.workDir,
+    hubOf: store.hubOf,
+    nameOfProject: store.nameOfProject,
+    outputDirOf: store.outputDirOf,
+    taskOfProject: store.taskOfProject,
+    setProjectTask: store.setProjectTask,
+    syncedResult: store.syncedResult,
+    localPaths(): LocalProjectFacts {
+      void measureVideos()
+      return store.facts(ownRow)
+    },
+
+    register: sync.register,
+    reconcile: sync.reconcile,
+    importPaths: imports.importPaths,
+    addFolder: imports.addFolder,
+    renameProject,
+    forget,
+    serial,
+
+    // The tutorial's project
+
+    placeOwn(id: string, dir: string, hub: Hub, video: string, size: { width: number; height: number }) {
+      writeMeta(dir, { id, hub, video, group: '' })
+      entries.set(id, { dir, hub, size, own: true })
+      save()
+      onChange()
+    },
+    projectChanged: () => onChange(),
+    setOwnRow(row: () => Project | null) {
+      ownRow = row
+    },
+
+    onProjectFilesChange(listener: () => void) {
+      onProjectFiles = listener
+    },
+    /** The name is relative to the projects root; an empty one means that anything may have changed. */
+    onEffectsChange(listener: (name: string) => void) {
+      onEffects = listener
+    },
+  }
+}
+export type Projects = ReturnType<typeof createProjects>
+
+// Windows' rules on every system: projects travel.
+function isProjectName(name: string): boolean {
+  if (name === '' || name.length > 120 || name.startsWith('.') || name.endsWith('.')) return false
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may hold them
+  if (/[<>:"/\\|?*\u0000-\u001f]/.test(name)) return false
+  return !IS_WINDOWS || safeName(name) === name
+}
+
+export function isSameItem(one: string, other: string): boolean {
+  const [a, b] = [statSync(one, { bigint: true }), statSync(other, { bigint: true })]
+  return a.dev === b.dev && a.ino === b.ino
+}
+
+// The project's document is the one that is named like the folder.
+function keepDocument(folder: string, oldName: string) {
+  const [from, to] = [join(folder, `${oldName}.md`), join(folder, `${basename(folder)}.md`)]
+  try {
+    if (existsSync(from) && (!isTaken(to) || isSameItem(from, to))) renameSync(from, to)
+  } catch {
+    // it keeps its name, and is still found
+  }
+}

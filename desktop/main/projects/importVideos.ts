@@ -1,0 +1,252 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
+import { basename, dirname, extname, join, resolve } from 'node:path'
+import { isRecord } from '../../../shared/narrow'
+import type { Hub } from '../../bridge/contract'
+import { slots } from '../base/turns'
+import { cloneDir, cloneFile } from './cloneFiles'
+import {
+  cleanGroup,
+  hubDir,
+  isDir,
+  isInside,
+  isProjectFolder,
+  listDir,
+  RESULT,
+  readMeta,
+  realPath,
+  writeMeta,
+} from './projectFolders'
+import type { ProjectStore } from './projectStore'
+import type { ProjectsRoot } from './projectsRoot'
+import { freeDir } from './safeName'
+import type { Sync, SyncDeps } from './syncProjects'
+
+export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i
+export const PICTURE = /\.(jpe?g|png|webp)$/i
+
+type Source = { file: string; folder: string }
+type MediaFacts = { width: number; height: number; duration: number }
+export type ImportAnswer = { added: { id: string }[]; skipped: string[] }
+
+/** Videos or pictures among the paths. Those of a folder get its name as their group. */
+export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
+  const walk = (dir: string, folder: string, level: number): Source[] =>
+    listDir(dir).flatMap(name => {
+      const path = join(dir, name)
+      if (name.startsWith('.')) return []
+      if (isDir(path)) return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1) : []
+      return pattern.test(name) ? [{ file: path, folder }] : []
+    })
+  return paths.flatMap(path => {
+    if (isDir(path)) return isProjectFolder(path) ? [] : walk(path, basename(resolve(path)), 0)
+    return existsSync(path) && pattern.test(path) ? [{ file: path, folder: '' }] : []
+  })
+}
+
+export const projectNameOf = (file: string) => basename(file, extname(file))
+
+// Beside the video's own name it could be too long for the disk.
+const PART_NAME = '.part-video'
+const COPIES = 2
+const PART_PREFIX = '.part-in-'
+
+export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'> & {
+  store: ProjectStore
+  root: ProjectsRoot
+  sync: () => Sync
+  probe: (file: string) => Promise<MediaFacts>
+  takePoster: (file: string, out: string) => Promise<void>
+}
+
+export function createImport(deps: ImportDeps) {
+  const { store, root, serial, onChange } = deps
+  const { entries, save } = store
+  const inCopySlot = slots(COPIES)
+
+  /**
+   * Makes the project at once; its file comes in the background. Nothing here waits, so that no pass over the
+   * folders ever sees half a project.
+   */
+  function addFolder(hub: Hub, name: string, group: string, file: string, facts: MediaFacts): string {
+    if (!root.rootReady()) throw new Error('no root')
+    const id = `p_${randomBytes(9).toString('base64url')}`
+    const { size: fileSize } = statSync(file)
+    const { width, height, duration } = facts
+    const dir = makeFolder(id, hub, name, cleanGroup(group))
+    entries.set(id, {
+      dir,
+      hub,
+      group: cleanGroup(group),
+      ...(width && height ? { size: { width, height } } : {}),
+      pending: { name: basename(dir), fileName: basename(file), fileSize, duration, createdAt: Date.now() },
+      copying: file,
+    })
+    save()
+    void copyIn(id)
+    deps
+      .sync()
+      .register(id)
+      .catch(() => {}) // the next pass tries again
+    return id
+  }
+
+  function makeFolder(id: string, hub: Hub, name: string, group: string): string {
+    const dir = freeDir(hubDir(root.projectsRoot(), hub), name)
+    try {
+      mkdirSync(join(dir, 'source'), { recursive: true })
+      writeMeta(dir, { id, hub, video: null, group })
+      return dir
+    } catch (error) {
+      rmSync(dir, { recursive: true, force: true })
+      throw error
+    }
+  }
+
+  /** Brings the entry's outside file into its folder. Until then the project uses it where it is. */
+  async function copyIn(id: string): Promise<void> {
+    try {
+      // The folder may be moved while a large file copies: then the copy is looked for, or made again.
+      for (let attempt = 0; attempt < 3; attempt++) {
+        const file = entries.get(id)?.copying
+        if (!file || !existsSync(file)) return
+        await inCopySlot(() => copyTo(id, file))
+        if (await serial(() => finishCopy(id, file))) return
+      }
+    } catch {
+      // The outside file serves on, and the next start tries again.
+    }
+  }
+
+  async function copyTo(id: string, file: string) {
+    const folder = store.folderOf(id)
+    if (!folder) return
+    const part = join(folder, 'source', PART_NAME)
+    try {
+      mkdirSync(dirname(part), { recursive: true })
+      await cloneFile(file, part)
+    } catch (error) {
+      rmSync(part, { force: true })
+      throw error
+    }
+  }
+
+  async function finishCopy(id: string, file: string): Promise<boolean> {
+    const entry = entries.get(id)
+    if (entry?.copying !== file) return true // forgotten
+    if (!store.folderOf(id)) await deps.sync().findMoved()
+    const folder = store.folderOf(id)
+    const meta = folder && readMeta(folder)
+    if (!folder || !meta) return false
+    const part = join(folder, 'source', PART_NAME)
+    const copied = statSync(part, { throwIfNoEntry: false })
+    if (copied?.size !== statSync(file).size) return false
+    const video = join('source', basename(file))
+    renameSync(part, join(folder, video))
+    writeMeta(folder, { ...meta, video: `source/${basename(file)}` })
+    delete entry.copying
+    save()
+    onChange()
+    return true
+  }
+
+  /** Goes on with the copies that a quit cut short. */
+  function resumeCopies() {
+    for (const [id, entry] of entries) if (entry.copying) void copyIn(id)
+  }
+
+  async function importFile(hub: Hub, { file, folder }: Source, isPicture: boolean): Promise<string> {
+    const scratch = store.workDir(`import-${randomUUID()}`)
+    const poster = join(scratch, 'poster.jpg')
+    mkdirSync(scratch, { recursive: true })
+    try {
+      const posterTaken = isPicture ? undefined : deps.takePoster(file, poster).catch(() => {})
+      const facts = await deps.probe(file).finally(() => posterTaken)
+      const duration = isPicture ? 0 : facts.duration
+      const id = addFolder(hub, projectNameOf(file), folder, file, { ...facts, duration })
+      if (existsSync(poster)) keepPoster(scratch, poster, store.workDir(id))
+      return id
+    } finally {
+      rmSync(scratch, { recursive: true, force: true })
+    }
+  }
+
+  function keepPoster(scratch: string, poster: string, workDir: string) {
+    if (existsSync(workDir)) renameSync(poster, join(workDir, 'poster.jpg'))
+    else renameSync(scratch, workDir)
+  }
+
+  async function importPaths(hub: Hub, paths: string[], isPictures: boolean): Promise<ImportAnswer> {
+    const answer: ImportAnswer = { added: [], skipped: [] }
+    for (const source of sourcesIn(paths, isPictures ? PICTURE : VIDEO)) {
+      try {
+        answer.added.push({ id: await importFile(hub, source, isPictures) })
+        onChange()
+      } catch {
+        answer.skipped.push(basename(source.file))
+      }
+    }
+    const folders = paths.filter(isProjectFolder)
+    if (folders.length === 0) return answer
+    const mine = await listedIds()
+    for (const folder of folders) {
+      const isIn = await serial(() => bringIn(folder, mine)).catch(() => false)
+      if (!isIn) answer.skipped.push(basename(resolve(folder)))
+    }
+    void deps.sync().reconcile()
+    return answer
+  }
+
+  async function listedIds(): Promise<Set<string>> {
+    const answer = await deps.call()?.('GET', '/api/projects')
+    const rows = answer?.status === 200 && Array.isArray(answer.json.projects) ? answer.json.projects : []
+    return new Set(rows.filter(isRecord).map(row => String(row.id)))
+  }
+
+  /** True when the folder is under the root afterwards. `mine`: the projects that the server lists. */
+  async function bringIn(folder: string, mine: Set<string>): Promise<boolean> {
+    const meta = readMeta(folder)
+    if (!meta || !root.rootReady()) return false
+    const rootDir = realPath(root.projectsRoot())
+    const real = realPath(folder)
+    if (real === rootDir || isInside(rootDir, real)) return true
+    if (isInside(real, rootDir)) throw new Error('the folder holds the projects root')
+
+    let id = meta.id && mine.has(meta.id) ? meta.id : null
+    const known = id && store.folderOf(id)
+    // A folder that lost both its video and its result is no more than a place for this one.
+    const isHollow = known && !store.videoPathOf(id!) && !existsSync(join(known, RESULT))
+    if (known && !isHollow) id = null
+    const parent = isHollow ? dirname(known) : hubDir(root.projectsRoot(), meta.hub)
+    mkdirSync(parent, { recursive: true })
+    // Under a hidden name first: a quit leaves no half project for the next pass.
+    const part = join(parent, `${PART_PREFIX}${randomUUID()}`)
+    try {
+      await cloneDir(folder, part)
+      if (isHollow) await deps.trash(known).catch(() => (id = null))
+      if (id !== meta.id) writeMeta(part, { ...meta, id })
+      const dir = freeDir(parent, basename(resolve(folder)))
+      renameSync(part, dir)
+      const entry = id ? entries.get(id) : undefined
+      if (entry) {
+        entry.dir = dir
+        save()
+      }
+      return true
+    } catch (error) {
+      rmSync(part, { recursive: true, force: true })
+      throw error
+    }
+  }
+
+  /** What imports left behind that a quit or a crash cut short. */
+  function clearScraps() {
+    const root = deps.root.projectsRoot()
+    for (const folder of [hubDir(root, 'get'), hubDir(root, 'add'), store.workDir('')]) {
+      const scraps = listDir(folder).filter(name => /^(\.part-in-|import-)[\da-f-]{36}$/.test(name))
+      for (const name of scraps) rm(join(folder, name), { recursive: true, force: true }, () => {})
+    }
+  }
+
+  return { addFolder, makeFolder, copyIn, resumeCopies, importPaths, bringIn, clearScraps }
+}

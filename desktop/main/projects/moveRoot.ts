@@ -1,0 +1,113 @@
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { cloneDir } from './cloneFiles'
+import { ADMIN_DIR, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
+import { freeDir, freeFile, isTaken } from './safeName'
+
+export type Move = { from: string; to: string; isClone: boolean }
+
+// Both roots may have these. They are joined: a second "Effects 2" would hide a whole library.
+const JOINED = [...Object.values(HUB_DIRS), EFFECTS_DIR, FONTS_DIR, ADMIN_DIR]
+const TURNS = join('.lumaquill', 'turns')
+
+export function rootsRelation(from: string, to: string): 'same' | 'nested' | 'apart' {
+  const [old, next] = [realPath(from), realPathOfNew(to)]
+  if (old === next) return 'same'
+  return isInside(old, next) || isInside(next, old) ? 'nested' : 'apart'
+}
+
+// A folder that is still to be made lies where its nearest parent really is.
+function realPathOfNew(path: string): string {
+  const full = resolve(path)
+  if (existsSync(full) || dirname(full) === full) return realPath(full)
+  return join(realPathOfNew(dirname(full)), basename(full))
+}
+
+/**
+ * Moves everything but hidden entries, all of it or nothing: a failure brings back what was moved, and so does one
+ * of `keep`, which makes the new root the member's.
+ */
+export async function moveContents(from: string, to: string, keep: (moves: Move[]) => void): Promise<Move[]> {
+  const moves: Move[] = []
+  try {
+    mkdirSync(to, { recursive: true })
+    for (const move of planOf(from, to)) {
+      mkdirSync(dirname(move.to), { recursive: true })
+      moves.push(await moveOne(move.from, free(move.from, move.to)))
+    }
+    keep(moves)
+    return moves
+  } catch (error) {
+    undo(moves)
+    throw error
+  }
+}
+
+function planOf(from: string, to: string): { from: string; to: string }[] {
+  if (!existsSync(from)) return []
+  const names = readdirSync(from).filter(name => !name.startsWith('.'))
+  const plan = names.flatMap(name => {
+    const pair = { from: join(from, name), to: join(to, name) }
+    const isJoined = JOINED.includes(name) && existsSync(pair.to) && lstatSync(pair.from).isDirectory()
+    if (!isJoined) return [pair]
+    const children = readdirSync(pair.from).filter(child => child !== '.DS_Store')
+    return children.map(child => ({ from: join(pair.from, child), to: join(pair.to, child) }))
+  })
+  // The backups that undo the agent's turns belong to the files. A turn that the new root has already is kept.
+  const turns = existsSync(join(from, TURNS)) ? readdirSync(join(from, TURNS)) : []
+  const backups = turns.map(turn => ({ from: join(from, TURNS, turn), to: join(to, TURNS, turn) }))
+  return [...plan, ...backups.filter(pair => !isTaken(pair.to))]
+}
+
+function free(from: string, to: string): string {
+  if (!isTaken(to)) return to
+  return (lstatSync(from).isDirectory() ? freeDir : freeFile)(dirname(to), basename(to))
+}
+
+async function moveOne(from: string, to: string): Promise<Move> {
+  try {
+    renameSync(from, to)
+    return { from, to, isClone: false }
+  } catch {
+    // another volume
+    try {
+      await cloneDir(from, to)
+      return { from, to, isClone: true }
+    } catch (error) {
+      rmSync(to, { recursive: true, force: true })
+      throw error
+    }
+  }
+}
+
+function undo(moves: Move[]) {
+  for (const { from, to, isClone } of [...moves].reverse()) {
+    try {
+      if (isClone) rmSync(to, { recursive: true, force: true })
+      else renameSync(to, from)
+    } catch {
+      // the others can still go back
+    }
+  }
+}
+
+/** The folders that were joined are empty now. */
+export function removeEmptied(root: string) {
+  for (const name of JOINED) {
+    try {
+      rmSync(join(root, name, '.DS_Store'), { force: true })
+      rmdirSync(join(root, name))
+    } catch {
+      // moved as a whole, or not empty after all
+    }
+  }
+}
+
+/** Where a path is after the moves. */
+export function movedPath(path: string, moves: Move[]): string {
+  for (const { from, to } of moves) {
+    const way = relative(from, path)
+    if (way === '' || (!way.startsWith('..') && !isAbsolute(way))) return join(to, way)
+  }
+  return path
+}

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
+import { type TreeWatcher, watchTree } from './watchTree'
+
+export type RootListeners = {
+  /** Something changed that may concern the list of projects. */
+  onProjects: () => void
+  onProjectFiles: () => void
+  /** The name is relative to the root; an empty one means that anything may have changed. */
+  onEffects: (name: string) => void
+}
+
+const PROJECT_FILES_MS = 300
+const PROJECTS_MS = 400
+
+/** The one folder that holds all of the member's work, and what changes in it. */
+export function createProjectsRoot(dataDir: string, videosDir: string, listeners: RootListeners) {
+  const defaultRoot = () => join(videosDir, basename(dataDir))
+  let root = defaultRoot()
+  let watcher: TreeWatcher | null = null
+  let filesTimer: NodeJS.Timeout | null = null
+  let projectsTimer: NodeJS.Timeout | null = null
+
+  // A chosen folder is never made anew: it may lie on a disk that is away.
+  function rootReady(): boolean {
+    if (existsSync(root)) return true
+    if (root !== defaultRoot()) return false
+    mkdirSync(root, { recursive: true })
+    return true
+  }
+
+  function onChange(name: string | null) {
+    const parts = name?.split(/[\\/]/) ?? []
+    const first = parts[0] ?? ''
+    if (!['.lumaquill', 'Fonts', 'Effects'].includes(first)) {
+      filesTimer ??= setTimeout(() => {
+        filesTimer = null
+        listeners.onProjectFiles()
+      }, PROJECT_FILES_MS)
+    }
+    if (parts.includes('output') || parts.includes('source')) return
+    if (first === '.lumaquill' || first === 'Fonts') return
+    if (first === 'Effects') {
+      listeners.onEffects(name ?? '')
+      return
+    }
+    if (projectsTimer) clearTimeout(projectsTimer)
+    projectsTimer = setTimeout(listeners.onProjects, PROJECTS_MS)
+  }
+
+  function unwatch() {
+    watcher?.close()
+    watcher = null
+  }
+  function watch() {
+    watcher ??= watchTree(root, onChange, unwatch)
+  }
+
+  return {
+    projectsRoot: () => root,
+    defaultRoot,
+    rootReady,
+    setRoot(path: string | null) {
+      unwatch()
+      root = path ? resolve(path) : defaultRoot()
+      if (rootReady()) watch()
+      listeners.onEffects('')
+    },
+    /** Watches again after an error. */
+    watch,
+    close() {
+      unwatch()
+      if (filesTimer) clearTimeout(filesTimer)
+      if (projectsTimer) clearTimeout(projectsTimer)
+    },
+  }
+}
+export type ProjectsRoot = ReturnType<typeof createProjectsRoot>

@@ -1,0 +1,454 @@
+import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { Hub, Project, ServerAnswer } from '../../bridge/contract'
+import { prettyJson, writeAtomic } from '../base/jsonFiles'
+import { isProjectId } from '../base/projectIds'
+import type { CallServer } from '../base/serverCall'
+import {
+  breather,
+  cleanGroup,
+  hubAt,
+  hubDir,
+  isHub,
+  leftovers,
+  listDir,
+  type ProjectItem,
+  place,
+  RESULT,
+  readMeta,
+  scan,
+  writeMeta,
+} from './projectFolders'
+import { contentOf, hashOf, type ProjectEntry, type ProjectStore, readText } from './projectStore'
+import type { ProjectsRoot } from './projectsRoot'
+
+type ServerProject = Pick<Project, 'id' | 'hub' | 'name' | 'folder' | 'status' | 'updatedAt'>
+
+const REGISTER_AGAIN_MS = 10_000
+
+export type SyncDeps = {
+  store: ProjectStore
+  root: ProjectsRoot
+  serial: <T>(work: () => Promise<T>) => Promise<T>
+  call: () => CallServer | null
+  /** Tells the windows. */
+  onChange: () => void
+  trash: (path: string) => Promise<void>
+  probe: (file: string) => Promise<{ duration: number }>
+  /** Makes the folder of a project that an older version kept without one. */
+  makeFolder: (id: string, project: ServerProject, video: string) => void
+  /** How long a folder that came from outside must rest before it is moved or read. */
+  settleMs: number
+}
+
+/** Brings the folders under the projects root and the server's list of projects into step. */
+export function createSync(deps: SyncDeps) {
+  const { store, root, serial, onChange, trash } = deps
+  const { entries, save } = store
+  let registerTimer: NodeJS.Timeout | null = null
+  let settleTimer: NodeJS.Timeout | null = null
+  let running: Promise<void> | null = null
+  let isAskedAgain = false
+  // Names that the server cleaned or refused. Sent again at every pass, they would never agree.
+  const settledNames = new Map<string, string>()
+
+  const pathOf = (id: string) => `/api/projects/${encodeURIComponent(id)}`
+
+  // Registration of imports
+
+  /** Null when the server knows the project, else its refusal. Runs in the serial line. */
+  async function registerNow(id: string): Promise<ServerAnswer | null> {
+    const call = deps.call()
+    const entry = entries.get(id)
+    if (!call || !entry?.pending) return null
+    const { name, fileName, fileSize, duration } = entry.pending
+    const answer = await call('POST', '/api/projects', {
+      id,
+      hub: entry.hub,
+      name: store.nameOfProject(id) || name,
+      folder: entry.group ?? '',
+      fileName,
+      fileSize,
+      duration,
+    })
+    if (answer.status !== 200) {
+      if (answer.status === 0 || answer.status >= 500) registerLater()
+      return answer
+    }
+    if (entries.get(id) !== entry) {
+      await call('DELETE', pathOf(id)) // forgotten meanwhile
+      return null
+    }
+    delete entry.pending
+    entry.at = updatedAtOf(answer)
+    save()
+    onChange()
+    return null
+  }
+
+  const pendingIds = () => [...entries].filter(([, entry]) => entry.pending).map(([id]) => id)
+
+  function registerLater() {
+    registerTimer ??= setTimeout(async () => {
+      registerTimer = null
+      for (const id of pendingIds()) await register(id).catch(() => {})
+    }, REGISTER_AGAIN_MS)
+    registerTimer.unref()
+  }
+
+  const register = async (id: string): Promise<ServerAnswer | null> =>
+    entries.get(id)?.pending ? serial(() => registerNow(id)) : null
+
+  // One pass
+
+  /** Answers whether anything changed that the windows show. */
+  async function pass(): Promise<boolean> {
+    const call = deps.call()
+    if (!call || !root.rootReady()) return false
+    root.watch()
+    const dir = root.projectsRoot()
+    for (const id of pendingIds()) if ((await registerNow(id))?.status === 0) return findMoved()
+    const answer = await call('GET', '/api/projects')
+    if (answer.status !== 200 || !Array.isArray(answer.json.projects)) return findMoved()
+    const listed = new Map(answer.json.projects.flatMap(projectOf).map(project => [project.id, project]))
+
+    const hubs = [hubDir(dir, 'get'), hubDir(dir, 'add')]
+    const isFirst = !hubs.every(existsSync)
+    for (const hub of hubs) mkdirSync(hub, { recursive: true })
+    const { items, complete } = await scan(dir, store.metaOf)
+    const { claimed, others } = claim(items)
+    const fresh = others.filter(item => !item.meta.id || listed.has(item.meta.id)).filter(isSettled)
+
+    const left: string[] = []
+    const put = (item: ProjectItem, hub: Hub) => {
+      try {
+        const folder = place(dir, item, hub)
+        if (folder) left.push(folder)
+      } catch {
+        // it stays where it is until the next pass
+      }
+    }
+    for (const [id, item] of claimed) {
+      const project = listed.get(id)
+      if (!project || (hubAt(dir, item.dir) !== project.hub && !isSettled(item))) continue
+      put(item, project.hub)
+      const entry = entries.get(id)
+      if (entry) entry.dir = item.dir
+    }
+    for (const item of fresh) put(item, hubAt(dir, item.dir) ?? item.meta.hub)
+    for (const folder of await leftovers(dir, isFirst ? undefined : left)) await trash(folder).catch(() => {})
+
+    // While a folder cannot be read, or the whole root has gone, what is missing here is not lost.
+    const mayDrop = () => complete && root.rootReady()
+    let changed = false
+    const pause = breather()
+    for (const project of listed.values()) {
+      const did = await syncProject(call, project, claimed.get(project.id), mayDrop).catch(() => false)
+      changed ||= did
+      await pause()
+    }
+    if (mayDrop()) {
+      for (const [id, entry] of entries) {
+        const isKept = listed.has(id) || !entry.dir || entry.pending || entry.own || entry.copying
+        if (!isKept) entries.delete(id)
+      }
+    }
+    for (const item of fresh) {
+      const did = await adopt(call, item).catch(() => false)
+      changed ||= did
+    }
+    save()
+    return changed
+  }
+
+  // The folder where a project was seen last keeps it; a copy becomes a project of its own.
+  function claim(items: ProjectItem[]) {
+    const claimed = new Map<string, ProjectItem>()
+    for (const item of items) {
+      const id = item.meta.id
+      if (id && entries.get(id)?.dir === item.dir) claimed.set(id, item)
+    }
+    const others = items.filter(item => {
+      const id = item.meta.id
+      if (!id || claimed.has(id)) return !id || claimed.get(id) !== item
+      claimed.set(id, item)
+      return false
+    })
+    return { claimed, others }
+  }
+
+  // Without the server, folders that the member renamed or moved are found again all the same.
+  async function findMoved(): Promise<boolean> {
+    const missing = [...entries].filter(([id, entry]) => entry.dir && !store.folderOf(id))
+    if (missing.length === 0) return false
+    const { claimed } = claim((await scan(root.projectsRoot(), store.metaOf)).items)
+    const found = missing.filter(([id]) => claimed.has(id))
+    for (const [id, entry] of found) entry.dir = claimed.get(id)?.dir
+    save()
+    return found.length > 0
+  }
+
+  // A folder that is still being copied in would be torn apart by a move, and read half.
+  function isSettled(item: ProjectItem): boolean {
+    const source = join(item.dir, 'source')
+    const files = listDir(source).map(name => join(source, name))
+    const youngest = Math.max(
+      ...[item.dir, source, ...files].map(path => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0),
+    )
+    if (Math.abs(Date.now() - youngest) >= deps.settleMs) return true
+    settleTimer ??= setTimeout(() => {
+      settleTimer = null
+      void reconcile()
+    }, deps.settleMs)
+    settleTimer.unref()
+    return false
+  }
+
+  async function syncProject(
+    call: CallServer,
+    project: ServerProject,
+    item: ProjectItem | undefined,
+    mayDrop: () => boolean,
+  ): Promise<boolean> {
+    const { id } = project
+    let entry = entries.get(id)
+    if (!item) {
+      if (!entry || (entry.dir && existsSync(entry.dir))) return false
+      if (!entry.dir && entry.path) {
+        deps.makeFolder(id, project, entry.path)
+        const made = entries.get(id)
+        if (made?.dir) await pull(call, id, made, made.dir)
+        return true
+      }
+      if (!mayDrop()) return false
+      entries.delete(id)
+      return true
+    }
+
+    if (!entry) {
+      entry = { hub: project.hub }
+      entries.set(id, entry)
+    }
+    entry.dir = item.dir
+    delete entry.path
+    const serverGroup = cleanGroup(project.folder)
+    if (item.group !== serverGroup && entry.group === item.group) {
+      // Regrouped on the server and not here.
+      item.meta = { ...item.meta, group: serverGroup }
+      item.group = serverGroup
+      writeMeta(item.dir, item.meta)
+    }
+    if (item.group === serverGroup) entry.group = serverGroup
+    const renamed = await sendName(call, project, item, entry)
+    const synced = await syncResult(call, project, item.dir, entry)
+    return renamed || synced
+  }
+
+  async function sendName(call: CallServer, project: ServerProject, item: ProjectItem, entry: ProjectEntry) {
+    const here = { name: item.name.normalize(), folder: item.group }
+    const there = { name: project.name.normalize(), folder: cleanGroup(project.folder) }
+    if (isDeepStrictEqual(here, there)) return false
+    const difference = JSON.stringify([here, there])
+    if (settledNames.get(project.id) === difference) return false
+    const answer = await call('PATCH', pathOf(project.id), here)
+    if (answer.status !== 200) {
+      if (answer.status >= 400 && answer.status < 500) settledNames.set(project.id, difference)
+      return false
+    }
+    const saved = isRecord(answer.json.project) ? answer.json.project : {}
+    const now = {
+      name: (asString(saved.name) || here.name).normalize(),
+      folder: typeof saved.folder === 'string' ? cleanGroup(saved.folder) : here.folder,
+    }
+    settledNames.set(project.id, JSON.stringify([here, now]))
+    // Unless the server had a state that was not seen here yet.
+    if (entry.at === project.updatedAt) {
+      entry.at = updatedAtOf(answer) ?? entry.at
+      project.updatedAt = entry.at ?? project.updatedAt
+    }
+    entry.group = here.folder
+    return !isDeepStrictEqual(now, there)
+  }
+
+  // Results
+
+  async function syncResult(call: CallServer, project: ServerProject, folder: string, entry: ProjectEntry) {
+    const hash = store.resultHashOf(folder)
+    if (hash === null || hash === entry.hash) {
+      if (project.updatedAt !== entry.at) await pull(call, project.id, entry, folder)
+      return false
+    }
+    // From here on the text here differs, and is never simply written over.
+    if (hash === entry.refused || project.status === 'running' || project.status === 'queued') return false
+    const text = readText(join(folder, RESULT))
+    if (text === null) return false
+    if (!contentOf(text)) {
+      // Half-written, by a program that is at it now or that broke off.
+      const age = Date.now() - statSync(join(folder, RESULT)).mtimeMs
+      if (age < deps.settleMs) return false
+      keepAside(project.id, text)
+      await pull(call, project.id, entry, folder)
+      if (store.resultHashOf(folder) === hash) entry.refused = hash // the server has nothing better
+      return false
+    }
+    if (entry.hash !== undefined && project.updatedAt === entry.at) return push(call, project.id, entry, text)
+    return settle(call, project.id, entry, folder, text)
+  }
+
+  // Both sides may have changed, or nothing was ever agreed: a folder that comes from another computer or an old
+  // copy. Neither side's work is lost, whichever wins.
+  async function settle(call: CallServer, id: string, entry: ProjectEntry, folder: string, text: string) {
+    const answer = await call('GET', pathOf(id))
+    if (answer.status !== 200 || readText(join(folder, RESULT)) !== text) return false
+    const theirs = serverText(answer)
+    if (theirs !== null && isDeepStrictEqual(contentOf(theirs), contentOf(text))) {
+      agree(entry, text, answer)
+      return false
+    }
+    const theirHash = theirs && hashOf(theirs)
+    if (theirs === null || theirHash === entry.hash || theirHash === entry.sent)
+      return push(call, id, entry, text)
+    if (entry.hash === undefined) {
+      keepAside(id, text)
+      writeAtomic(join(folder, RESULT), theirs)
+      agree(entry, theirs, answer)
+      return true
+    }
+    keepAside(id, theirs)
+    return push(call, id, entry, text)
+  }
+
+  async function push(call: CallServer, id: string, entry: ProjectEntry, text: string): Promise<boolean> {
+    const content = contentOf(text)
+    if (!content) return false
+    entry.sent = hashOf(prettyJson(content))
+    save()
+    const answer = await call('PUT', `${pathOf(id)}/result`, content)
+    if (answer.status === 200) {
+      agree(entry, text, answer)
+      save()
+      return true
+    }
+    if (answer.status === 400 || answer.status === 413) entry.refused = hashOf(text)
+    if (answer.status >= 400 && answer.status < 500) delete entry.sent
+    return false
+  }
+
+  async function pull(call: CallServer, id: string, entry: ProjectEntry, folder: string): Promise<void> {
+    const file = join(folder, RESULT)
+    const before = readText(file)
+    const answer = await call('GET', pathOf(id))
+    if (answer.status !== 200 || readText(file) !== before || store.folderOf(id) !== folder) return
+    const theirs = serverText(answer)
+    if (theirs === null) {
+      entry.at = updatedAtOf(answer)
+      return
+    }
+    if (theirs !== before) writeAtomic(file, theirs)
+    agree(entry, theirs, answer)
+  }
+
+  function agree(entry: ProjectEntry, text: string, answer: ServerAnswer) {
+    entry.hash = hashOf(text)
+    entry.at = updatedAtOf(answer)
+    delete entry.refused
+    delete entry.sent
+  }
+
+  function keepAside(id: string, text: string) {
+    mkdirSync(store.workDir(id), { recursive: true })
+    writeAtomic(join(store.workDir(id), `replaced-result-${hashOf(text).slice(0, 8)}.json`), text)
+  }
+
+  // Folders that the member brought in
+
+  async function adopt(call: CallServer, item: ProjectItem): Promise<boolean> {
+    const { hub, video } = item.meta
+    const file = video && join(item.dir, video)
+    const size = file ? statSync(file, { throwIfNoEntry: false })?.size : undefined
+    const facts = size === undefined ? null : await deps.probe(file!).catch(() => null)
+    const answer = await call('POST', '/api/projects', {
+      hub,
+      name: item.name,
+      folder: item.group,
+      fileName: size === undefined ? null : basename(video!),
+      fileSize: size ?? null,
+      duration: facts?.duration ?? null,
+    })
+    const id = isRecord(answer.json.project) && answer.json.project.id
+    if (answer.status !== 200 || !isProjectId(id)) return false
+    try {
+      writeMeta(item.dir, { ...(readMeta(item.dir) ?? item.meta), id })
+    } catch {
+      await call('DELETE', pathOf(id))
+      return false
+    }
+    const entry: ProjectEntry = { dir: item.dir, hub, group: item.group, at: updatedAtOf(answer) }
+    entries.set(id, entry)
+    save()
+    const text = readText(join(item.dir, RESULT))
+    if (text !== null) await push(call, id, entry, text)
+    return true
+  }
+
+  // Passes one after another
+
+  async function passes() {
+    do {
+      const changed = await serial(() => {
+        isAskedAgain = false
+        return pass()
+      }).catch(() => false)
+      if (changed) onChange()
+    } while (isAskedAgain)
+  }
+
+  /** Runs a pass soon. Any number of requests during a pass bring exactly one more. */
+  function reconcile(): Promise<void> {
+    if (!deps.call()) return Promise.resolve()
+    if (running) isAskedAgain = true
+    running ??= passes().finally(() => {
+      running = null
+    })
+    return running
+  }
+
+  return {
+    register,
+    reconcile,
+    findMoved,
+    close() {
+      if (registerTimer) clearTimeout(registerTimer)
+      if (settleTimer) clearTimeout(settleTimer)
+    },
+  }
+}
+export type Sync = ReturnType<typeof createSync>
+
+function projectOf(row: unknown): ServerProject[] {
+  if (!isRecord(row) || !isProjectId(row.id) || !isHub(row.hub)) return []
+  const { id, hub, updatedAt } = row
+  const status = asString(row.status) as Project['status']
+  return [
+    {
+      id,
+      hub,
+      status,
+      name: asString(row.name),
+      folder: asString(row.folder),
+      updatedAt: isNumber(updatedAt) ? updatedAt : 0,
+    },
+  ]
+}
+
+function updatedAtOf(answer: ServerAnswer): number | undefined {
+  const project: JsonRecord = isRecord(answer.json.project) ? answer.json.project : {}
+  return isNumber(project.updatedAt) ? project.updatedAt : undefined
+}
+
+/** The result.json text for what the server holds, or null when it holds no result. */
+function serverText({ json }: ServerAnswer): string | null {
+  return isRecord(json.result) ? prettyJson({ result: json.result, choices: json.choices ?? null }) : null
+}
