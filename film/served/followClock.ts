@@ -1,0 +1,25 @@
+// Added to every effect page that is served. The page that frames it leads the effect by the clock of its video, and
+// asks what lies under a click. Without a word from there nothing happens.
+
+import { isPicking, type PickJob, queuePick } from './partPicker'
+import './playerPage'
+
+let wantedSeconds: number | null = null
+
+addEventListener('message', ({ source, data }) => {
+  if (source !== parent) return
+  if (data?.type === 'lumaquill-time' && Number.isFinite(data.time)) wantedSeconds = data.time
+  if (data?.type === 'lumaquill-pick') queuePick(data as PickJob)
+})
+
+function follow() {
+  requestAnimationFrame(follow)
+  const player = window.__lq?.player.current
+  if (!player || wantedSeconds === null || isPicking()) return
+  const { fps, frames } = window.__lq!
+  if (player.isPlaying()) player.pause()
+  // A video's frame times are multiples of its frame length, which floating numbers just miss from below.
+  const frame = Math.min(frames - 1, Math.max(0, Math.floor(wantedSeconds * fps + 1e-6)))
+  if (player.getCurrentFrame() !== frame) player.seekTo(frame)
+}
+requestAnimationFrame(follow)

@@ -1,0 +1,150 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createEffectBuild } from './effectBuild'
+import { adaptedPage, forExport } from './exportMode'
+
+const { buildEffectFolder, bundlePage } = createEffectBuild(fileURLToPath(new URL('..', import.meta.url)))
+
+let parent: string
+let folder: string
+beforeEach(() => {
+  parent = mkdtempSync(join(tmpdir(), 'build-'))
+  folder = join(parent, 'Effect')
+  put('template.json', '{}')
+})
+afterEach(() => rmSync(parent, { recursive: true }))
+
+function put(path: string, text: string) {
+  mkdirSync(join(folder, path, '..'), { recursive: true })
+  writeFileSync(join(folder, path), text)
+}
+const modifiedMs = (path: string) => statSync(join(folder, path)).mtimeMs
+const PAGE = '// LQ_EXPORT\nimport "./Effect"\nimport "remotion"\nimport "@remotion/player"\n'
+
+test('a build lists what it read, and what is saved meanwhile is newer', async () => {
+  put('src/Live.tsx', PAGE)
+  put('notes.json', '[1]')
+  put('src/Effect.tsx', 'import notes from "../notes.json"; console.log(notes)')
+  const building = buildEffectFolder(folder, '0123456789')
+  await wait(40)
+  put('template.json', '{ "name": "saved while the bundler ran" }')
+  expect(await building).toEqual({ ok: true, errors: [] })
+  expect(JSON.parse(readFileSync(join(folder, 'live/build.json'), 'utf8'))).toEqual({
+    lumaquill: 1,
+    player: 1,
+    inputs: ['notes.json', 'src/Effect.tsx', 'src/Live.tsx'],
+  })
+  expect(modifiedMs('src/Effect.tsx')).toBeLessThanOrEqual(modifiedMs('live/build.json'))
+  expect(modifiedMs('template.json')).toBeGreaterThan(modifiedMs('live/build.json'))
+  expect(readFileSync(join(folder, 'live/index.html'), 'utf8')).toContain(
+    'window.remotion_staticBase="/0123456789/public";',
+  )
+})
+
+test('errors tell the file, the place and the line', async () => {
+  expect((await buildEffectFolder(folder, 'x')).errors[0]).toMatch(/^src\/Live.tsx is missing/)
+  put('src/Live.tsx', `${PAGE}const a = ;`)
+  put('src/Effect.tsx', '\nimport { Video } from "remotion"; Video()')
+  const { ok, errors } = await buildEffectFolder(folder, 'x')
+  expect(ok).toBe(false)
+  expect(errors[0]).toBe('src/Live.tsx:5:10 Unexpected ";"\n    const a = ;')
+  put('src/Live.tsx', PAGE)
+  expect((await buildEffectFolder(folder, 'x')).errors).toEqual([
+    expect.stringMatching(/^src\/Effect.tsx:2:9 No matching export in .* for import "Video"\n {4}import/),
+  ])
+  expect(existsSync(join(folder, 'live'))).toBe(false)
+})
+
+test('fonts that the template asks for are brought, the member’s own stay', async () => {
+  put(
+    'template.json',
+    '{"tokens":{"a":{"file":"fonts/Anton-Regular.ttf"},"b":{"file":"fonts/Poppins-SemiBold.ttf"}}}',
+  )
+  put('public/fonts/Anton-Regular.ttf', 'edited')
+  put('src/Live.tsx', PAGE)
+  put('src/Effect.tsx', '')
+  await buildEffectFolder(folder, 'x')
+  expect(readFileSync(join(folder, 'public/fonts/Anton-Regular.ttf'), 'utf8')).toBe('edited')
+  for (const file of ['Anton-OFL.txt', 'Poppins-SemiBold.ttf', 'Poppins-OFL.txt']) {
+    expect(statSync(join(folder, 'public/fonts', file)).size).toBeGreaterThan(1000)
+  }
+})
+
+test('a folder that is renamed during its build does not come back', async () => {
+  put('src/Live.tsx', PAGE)
+  put('src/Effect.tsx', '')
+  const building = buildEffectFolder(folder, 'x').catch(() => ({ ok: false }))
+  await wait(22)
+  renameSync(folder, join(parent, 'Renamed'))
+  expect((await building).ok).toBe(false)
+  expect(existsSync(folder)).toBe(false)
+})
+
+test('a page takes texts for files', async () => {
+  const page = { dir: folder, contents: 'import { a } from "./values"; console.log(a)' }
+  expect(
+    await bundlePage({ ...page, virtual: { './values': 'export const a: string = "given"' } }),
+  ).toContain('given')
+  await expect(bundlePage(page)).rejects.toThrow('page.tsx:1:18 Could not resolve "./values"\n    import')
+})
+
+const OLDER = `import { Player } from '@remotion/player'
+
+function Page() {
+  if (ready || late) player.current?.play();
+  if (!ready) return null;
+  return <Player
+    fps={FPS}
+    durationInFrames={Math.round(cue.end * FPS)}
+    compositionWidth={canvas.width}
+    compositionHeight={canvas.height}
+    controls={wide && "$&"}
+    loop
+
+    ref={player} />
+}`
+
+test('an older page learns export mode, line by line', () => {
+  const adapted = forExport(OLDER)
+  const lines = adapted.ok ? adapted.text.split('\n') : []
+  expect(lines.length).toBe(OLDER.split('\n').length)
+  expect(lines[0]).toMatch(/^const LQ_EXPORT = .*; import \{ Player/)
+  expect(lines[3]).toBe('  if ((ready || late) && !LQ_EXPORT) player.current?.play();')
+  expect(lines[4]).toBe(
+    '  window.__lq = { cue, fps: FPS, frames: Math.round(cue.end * FPS), width: canvas.width, height: canvas.height, player }; if (!ready) return null;',
+  )
+  expect(lines.slice(10, 12)).toEqual([
+    '    controls={!LQ_EXPORT && (wide && "$&")}',
+    '    loop={!LQ_EXPORT}',
+  ])
+  expect(adaptedPage(`// LQ_EXPORT\n${OLDER}`)).toEqual({ ok: true, text: `// LQ_EXPORT\n${OLDER}` })
+})
+
+test.each([
+  {
+    change: ['    loop\n', '    loop={true}\n'],
+    error: 'src/Live.tsx: /^(\\s*)loop\\s*$/m matched 0 times (expected once). Lumaquill expects either',
+  },
+  { change: ['    loop\n', '    loop\n    controls\n'], error: 'matched 2 times (expected once). ' },
+  {
+    change: ['    fps={FPS}\n', ''],
+    more: ['compositionHeight', 'height'],
+    error: 'src/Live.tsx has no fps={…}, compositionHeight={…} line. Lumaquill expects either',
+  },
+])('an older page of another shape: $error', ({ change: [from, to], more = ['', ''], error }) => {
+  const adapted = forExport(OLDER.replace(from!, to!).replace(more[0]!, more[1]!))
+  expect(adapted).toEqual({ ok: false, error: expect.stringContaining(error) })
+})

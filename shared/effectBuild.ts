@@ -1,0 +1,214 @@
+// Bundles what an effect folder holds into the page that plays it. Core and analysis kit both build with this.
+
+import { createHash } from 'node:crypto'
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join, sep } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { BuildOptions, Message, Metafile, Plugin } from 'esbuild'
+import { PLAYER_VERSION } from './effectFormat'
+import { adaptedPage } from './exportMode'
+import { asList, isRecord, type JsonRecord, messageOf } from './narrow'
+import { packageDir, unpacked } from './platform'
+import { livePage } from './playerPage'
+
+export type BuildAnswer = { ok: boolean; errors: string[] }
+
+export type PageSource = {
+  /** Where the page's imports are resolved from. */
+  dir: string
+  contents: string
+  /** Texts that stand in for files: "./name" to its TypeScript source. */
+  virtual?: Record<string, string>
+}
+
+export type EffectBuild = ReturnType<typeof createEffectBuild>
+
+// File times of some systems lag the clock by up to so much.
+const FILE_CLOCK_LAG_MS = 20
+
+/** The application's folder holds the framework that effects are written against, and the fonts they may ask for. */
+export function createEffectBuild(appDir: string) {
+  const fontsDir = unpacked(join(appDir, 'shared', 'fonts'))
+  const filmDir = unpacked(join(appDir, 'film'))
+  const options = bundleOptions(filmDir)
+
+  /** Builds live/ of an effect folder. Until that has worked, the page built before stays as it is. */
+  async function buildEffectFolder(folder: string, id: string): Promise<BuildAnswer> {
+    const failed = (...errors: string[]): BuildAnswer => ({ ok: false, errors })
+    const liveSource = join(folder, 'src', 'Live.tsx')
+    if (!existsSync(liveSource)) {
+      return failed('src/Live.tsx is missing: it is the player page (a Remotion <Player> drawing one cue)')
+    }
+    // The build counts as made at this moment: whatever is saved from now on is newer, also while the bundler runs.
+    const startedMs = Date.now() + 1
+    await wait(FILE_CLOCK_LAG_MS)
+    copyFonts(folder, fontsDir)
+    const page = adaptedPage(readFileSync(liveSource, 'utf8'))
+    if (!page.ok) return failed(page.error)
+
+    // The bundler names files by their real path.
+    const root = realpathSync(folder)
+    const { build } = await import('esbuild')
+    let bundle: { outputFiles: { path: string; contents: Uint8Array }[]; metafile: Metafile }
+    try {
+      bundle = await build({
+        ...options,
+        stdin: {
+          contents: page.text,
+          resolveDir: join(root, 'src'),
+          sourcefile: 'Live.tsx',
+          loader: 'tsx',
+        },
+        absWorkingDir: root,
+        outfile: join(root, 'live', 'live.js'),
+        write: false,
+        metafile: true,
+      })
+    } catch (error) {
+      return { ok: false, errors: buildErrors(error, root) }
+    }
+    const script = bundle.outputFiles.find(file => file.path.endsWith('.js'))?.contents
+    if (!script) return failed('esbuild wrote no live.js')
+
+    const inputs = Object.keys(bundle.metafile.inputs).filter(
+      path => !/^(\.\.|<)|node_modules/.test(path) && existsSync(join(root, path)),
+    )
+    const info = {
+      lumaquill: 1,
+      player: PLAYER_VERSION,
+      inputs: [...new Set(['src/Live.tsx', ...inputs])].sort(),
+    }
+    const version = createHash('sha256').update(script).digest('hex').slice(0, 12)
+    makeFolders(folder, 'live')
+    const put = (name: string, data: string | Uint8Array, modifiedMs?: number) => {
+      const file = join(folder, 'live', name)
+      writeFileSync(`${file}.tmp`, data)
+      if (modifiedMs) utimesSync(`${file}.tmp`, modifiedMs / 1000, modifiedMs / 1000)
+      renameSync(`${file}.tmp`, file)
+    }
+    put('live.js', script)
+    put('index.html', livePage(id, version))
+    put('build.json', `${JSON.stringify(info, null, 2)}\n`, startedMs)
+    return { ok: true, errors: [] }
+  }
+
+  /** Bundles a page given as text, for those who show effects in pages of their own. */
+  async function bundlePage({ dir, contents, virtual = {} }: PageSource): Promise<string> {
+    const { build } = await import('esbuild')
+    try {
+      const { outputFiles } = await build({
+        ...options,
+        stdin: { contents, resolveDir: dir, sourcefile: 'page.tsx', loader: 'tsx' },
+        absWorkingDir: dir,
+        write: false,
+        plugins: [virtualFiles(dir, virtual)],
+      })
+      return outputFiles[0]!.text
+    } catch (cause) {
+      throw new Error(buildErrors(cause, dir).join('\n'), { cause })
+    }
+  }
+
+  let served: Promise<string> | undefined
+  /** The script that is added to every effect page on its way out: it follows a clock and picks parts. */
+  const followClock = () => {
+    served ??= bundlePage({ dir: filmDir, contents: "import './served/followClock'" })
+    return served
+  }
+
+  return { fontsDir, buildEffectFolder, bundlePage, followClock }
+}
+
+const bundleOptions = (filmDir: string) =>
+  ({
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    jsx: 'automatic',
+    // One copy of the framework for every page, whatever an effect folder brings along.
+    alias: {
+      react: packageDir('react'),
+      'react-dom': packageDir('react-dom'),
+      remotion: join(filmDir, 'remotion.ts'),
+      '@remotion/player': join(filmDir, 'player.ts'),
+    },
+    nodePaths: [dirname(packageDir('react'))],
+    define: { 'process.env.NODE_ENV': '"production"' },
+    logLevel: 'silent',
+  }) satisfies BuildOptions
+
+const virtualFiles = (dir: string, files: Record<string, string>): Plugin => ({
+  name: 'virtual',
+  setup(build) {
+    build.onResolve({ filter: /^\.\// }, ({ path }) =>
+      Object.hasOwn(files, path) ? { path, namespace: 'virtual' } : null,
+    )
+    build.onLoad({ filter: /.*/, namespace: 'virtual' }, ({ path }) => ({
+      contents: files[path]!,
+      loader: 'ts',
+      resolveDir: dir,
+    }))
+  },
+})
+
+/** The bundler's complaints as texts that tell where to look. */
+export function buildErrors(error: unknown, folder: string): string[] {
+  const messages = isRecord(error) ? (asList(error.errors) as Message[]) : []
+  if (messages.length === 0) return [messageOf(error)]
+  return messages.map(({ text, location }) => {
+    if (!location) return text
+    const file = location.file.replace(folder + sep, '')
+    const source = location.lineText ? `\n    ${location.lineText}` : ''
+    return `${file}:${location.line}:${location.column} ${text}${source}`
+  })
+}
+
+/** Brings the fonts that the template asks for and the application has. A file the effect has stays its own. */
+function copyFonts(folder: string, fontsDir: string) {
+  const catalogue = asList(jsonRecord(join(fontsDir, 'fonts.json')).fonts).filter(isRecord)
+  const tokens = jsonRecord(join(folder, 'template.json')).tokens
+  const asked = new Set(
+    Object.values(isRecord(tokens) ? tokens : {}).map(token => isRecord(token) && token.file),
+  )
+  for (const { file, license } of catalogue.filter(font => asked.has(font.file as string))) {
+    for (const path of [file, license]) {
+      if (typeof path !== 'string') continue
+      const target = join('public', path)
+      if (existsSync(join(folder, target))) continue
+      makeFolders(folder, dirname(target))
+      copyFileSync(
+        join(fontsDir, path.replace(/^fonts\//, '')),
+        join(folder, target),
+        constants.COPYFILE_FICLONE,
+      )
+    }
+  }
+}
+
+function jsonRecord(file: string): JsonRecord {
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return isRecord(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+// Fails when the effect folder is gone: one that was renamed or trashed during its build must not come back.
+function makeFolders(folder: string, inside: string) {
+  const parts = inside.split(sep)
+  for (let depth = 1; depth <= parts.length; depth++) {
+    const dir = join(folder, ...parts.slice(0, depth))
+    if (!existsSync(dir)) mkdirSync(dir)
+  }
+}
