@@ -21,12 +21,13 @@ export function outline(box: HTMLElement, elements: Element[]) {
   const holder = document.createElement('div')
   holder.innerHTML = ring(px => Math.round((px / scale) * 100) / 100)
   const style = document.createElement('style')
-  const definitions = `${SKIPPED}, linearGradient, radialGradient`.split(', ')
-  const kept = [...definitions, `[${MARK}]`].flatMap(part => [part, `${part} *`])
+  // Definitions stay as well: a clip path whose shapes are hidden clips everything away.
+  const kept = `[${MARK}], ${SKIPPED}, linearGradient, radialGradient`
+  const keptWhole = kept.split(', ').flatMap(part => [part, `${part} *`])
   style.textContent = `
     .__remotion-player { filter: url(#${FILTER_ID}) !important }
-    .__remotion-player :not(${kept.join(', ')}) { visibility: hidden !important }
-    [${MARK}] { visibility: visible !important }`
+    .__remotion-player :not(${keptWhole}) { visibility: hidden !important }
+    .__remotion-player :is(${kept}) { visibility: visible !important }`
   document.body.append(holder)
   document.head.append(style)
   remove = () => {
