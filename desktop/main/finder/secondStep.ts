@@ -14,9 +14,9 @@ import type {
   ResultLine,
   ServerAnswer,
   Span,
-  Word,
 } from '../../bridge/contract'
 import { orCancelled } from '../base/cancelling'
+import { languageOf, linesOf, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
 import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
@@ -40,7 +40,7 @@ export function createSecondStep(
   deps: VideoFinderDeps,
   savedSegments: (id: string) => FoundSegments | FoundElements | null,
 ) {
-  const { projects, runs, reports, speech, captions, call, upload, app, os } = deps
+  const { projects, runs, reports, speech, call, upload, app, os } = deps
   const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
 
   async function run(
@@ -85,10 +85,10 @@ export function createSecondStep(
       const heard = await hear(source, context)
       const only = part ? `, only ${part.from.toFixed(1)}-${part.to.toFixed(1)} s` : ''
       context.log(`${factsText(facts)}${only}, ${heard.words.length} words, ${heard.locale ?? 'no locale'}`)
-      const language = captions.languageOf(heard.words.map(word => word.w).join(' '))
+      const language = languageOf(heard.words.map(word => word.w).join(' '))
       const isKept = ({ start, end }: ResultLine) =>
         spans.length === 0 || spans.some(({ from, to }) => end > from && start < to)
-      const lines = captions.linesOf(heard.words, language).filter(isKept)
+      const lines = linesOf(heard.words, language).filter(isKept)
 
       if (hub === 'get') {
         const result = localResult({ chosen, lines, stills, language })
@@ -218,16 +218,8 @@ export function createSecondStep(
   return { run }
 }
 
-const movedBy = (seconds: number, word: Word): Word => ({
-  ...word,
-  s: word.s + seconds,
-  ...(word.e !== undefined && { e: word.e + seconds }),
-})
+const movedBy = (seconds: number, word: Word): Word => ({ ...word, s: word.s + seconds, e: word.e + seconds })
 
-export type CaptionRules = {
-  languageOf: (text: string) => NamesLanguage
-  linesOf: (words: Word[], language: NamesLanguage) => ResultLine[]
-}
 export type Speech = {
   /** The system's own speech program, where there is one. */
   systemSpeech: () => string | null

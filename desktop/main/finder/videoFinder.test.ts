@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
-import type { ChosenSegment, Hub, ProgressMessage, ServerAnswer, Word } from '../../bridge/contract'
+import type { ChosenSegment, Hub, ProgressMessage, ServerAnswer } from '../../bridge/contract'
 import { createTaskReports } from '../jobs/taskReports'
+import type { Word } from '../media/captionLines'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { finderHandlers } from './finderHandlers'
 import { createFinderRuns } from './finderRuns'
-import type { CaptionRules, Speech } from './secondStep'
+import type { Speech } from './secondStep'
 import { createVideoFinder } from './videoFinder'
 
 const PAGE = 'page'
@@ -81,17 +82,6 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
     ensureModel: async () => '/model',
     transcribe: async () => words,
   }
-  const captions: CaptionRules = {
-    languageOf: text => (text ? 'en' : 'zh'),
-    linesOf: heard =>
-      heard.map((word, at) => ({
-        id: `L0${at + 1}`,
-        start: word.s,
-        end: word.e!,
-        text: word.w,
-        words: [word],
-      })),
-  }
   const push = (name: string, payload: unknown) => {
     if (name !== 'progress') return
     progress.push(payload as ProgressMessage)
@@ -99,7 +89,7 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
   }
   const runs = createFinderRuns({ projects, reports, call, push })
   const upload = (path: string, bytes: Uint8Array) => answer('PUT', path, { jpeg: bytes[0] === 0xff })
-  const deps = { projects, runs, reports, shownElements: () => null, speech, captions, call, upload }
+  const deps = { projects, runs, reports, shownElements: () => null, speech, call, upload }
   const finder = createVideoFinder({ ...deps, app: '1.0', os: 'macOS 26' })
   const handlers = finderHandlers(finder, runs, async () => null)
   const find = (from = 0, to = 4) => handlers.findSegments(PAGE, 'p1', from, to, 'en')

@@ -3,7 +3,7 @@ import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
 import type { FinderRuns } from './finderRuns'
 import { createFirstStep } from './firstStep'
-import { type CaptionRules, createSecondStep, type Speech } from './secondStep'
+import { createSecondStep, type Speech } from './secondStep'
 
 export type VideoFinderDeps = {
   projects: {
@@ -18,7 +18,6 @@ export type VideoFinderDeps = {
   /** What the picture finder last found in a picture project. */
   shownElements: (id: string) => FoundElements | null
   speech: Speech
-  captions: CaptionRules
   call: CallServer
   upload: UploadServer
   app: string
