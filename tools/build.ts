@@ -36,13 +36,23 @@ const core: Target = {
   name: 'core',
   output: 'core',
   sources: ['desktop/main', 'desktop/shell', 'desktop/bridge', 'shared', 'film'],
-  make: async outDir => {
-    await bundle({
-      ...nodeBundle(),
-      entryPoints: { main: join(repoDir, 'desktop/main/main.ts'), ...workerEntries() },
-      outdir: outDir,
-    })
-  },
+  make: outDir =>
+    Promise.all([
+      bundle({
+        ...nodeBundle(),
+        entryPoints: { main: join(repoDir, 'desktop/main/main.ts'), ...workerEntries() },
+        outdir: outDir,
+      }),
+      // The page's side of the bridge, which the shell puts into every window.
+      bundle({
+        entryPoints: [join(repoDir, 'desktop/bridge/installBridge.ts')],
+        outfile: join(outDir, 'bridge.js'),
+        bundle: true,
+        format: 'iife',
+        target: 'chrome120',
+        logLevel: 'error',
+      }),
+    ]),
 }
 
 const page: Target = {

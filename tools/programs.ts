@@ -3,8 +3,8 @@
 
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
-import { exe, LABEL_FONT, SYSTEM } from '../shared/platform'
+import { findBrowser, onPath } from '../desktop/shell/chromium/findBrowser'
+import { LABEL_FONT, SYSTEM } from '../shared/platform'
 
 type Need = { name: string; isHere: () => boolean; packages: Partial<Record<Manager, string[]>> }
 type Manager = keyof typeof managers
@@ -25,8 +25,6 @@ const managers = {
   },
 } satisfies Record<string, { asRoot: boolean; install: string[]; refresh?: string[] }>
 
-const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
-
 const needs: Need[] = [
   {
     name: 'ffmpeg',
@@ -41,7 +39,7 @@ const needs: Need[] = [
   },
   {
     name: 'a Chromium browser',
-    isHere: () => SYSTEM !== 'linux' || BROWSERS.some(onPath),
+    isHere: hasBrowser,
     packages: {
       // The headless shell draws effects faster than the full browser; only Debian has it.
       'apt-get': ['chromium', 'chromium-headless-shell'],
@@ -84,9 +82,12 @@ export function installPrograms() {
   process.exit(1)
 }
 
-function onPath(program: string): boolean {
-  const dirs = (process.env.PATH ?? '').split(delimiter)
-  return dirs.some(dir => existsSync(join(dir, exe(program))))
+function hasBrowser(): boolean {
+  try {
+    return findBrowser() !== ''
+  } catch {
+    return false
+  }
 }
 
 /** What to put before a command that needs root; null when that would ask for a password. */

@@ -1,0 +1,26 @@
+import { fileURLToPath } from 'node:url'
+import { version } from '../../package.json'
+import { messageOf } from '../../shared/narrow'
+import { createShell } from '../shell/createShell'
+import { readMockup } from './frame/mockup'
+import { start } from './start'
+
+const inBuild = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+// Before anything else runs: the test account's password must reach no child program.
+const mockup = readMockup(process.env, false)
+
+try {
+  const shell = await createShell({ name: 'Lumaquill', version, packaged: false, dir: inBuild('../..') })
+  const address = process.env.LUMAQUILL_PAGE_SERVER
+  await start(shell, {
+    env: process.env,
+    args: process.argv.slice(2),
+    page: address ? { address } : { dir: inBuild('../page') },
+    mockup,
+  })
+} catch (error) {
+  console.error(error)
+  console.error(`Lumaquill could not start: ${messageOf(error)}`)
+  process.exit(1)
+}
