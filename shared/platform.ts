@@ -3,7 +3,7 @@
 // What goes over the wire and what the page words knows two systems, Windows and the Mac; everything else counts as
 // the Mac there. Facts about the files of this computer know Linux too.
 
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir, release as osRelease } from 'node:os'
 import { dirname, join, posix, sep, win32 } from 'node:path'
@@ -17,6 +17,14 @@ export const IS_WINDOWS = SYSTEM === 'windows'
 export const IS_MAC = SYSTEM === 'mac'
 export const PLATFORM = IS_WINDOWS ? 'win32' : 'darwin'
 export const OS_NAME = IS_WINDOWS ? 'Windows' : 'macOS'
+
+/** "macOS 26.1": how reports name the system. */
+export function systemVersion(): string {
+  const file = '/System/Library/CoreServices/SystemVersion.plist'
+  const plist = IS_MAC && existsSync(file) ? readFileSync(file, 'utf8') : ''
+  const version = /<key>ProductVersion<\/key>\s*<string>([^<]+)/.exec(plist)?.[1]
+  return `${OS_NAME} ${version ?? osRelease()}`
+}
 
 // Programs
 

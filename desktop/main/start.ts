@@ -9,8 +9,12 @@ import { createFrame } from './frame/frame'
 import { frameCalls } from './frame/frameCalls'
 import { openMainWindow } from './frame/mainWindow'
 import { type Mockup, startMockup } from './frame/mockup'
+import { resolveLang } from './frame/preferences'
 import { createRyScheme } from './frame/ryScheme'
 import { answerSecondStarts } from './frame/secondStarts'
+import { startJobs } from './frame/startJobs'
+import { projectCalls, projectSources, startProjects } from './frame/startProjects'
+import { exportHandlers } from './jobs/exportHandlers'
 
 export type StartOptions = {
   env: Record<string, string | undefined>
@@ -31,8 +35,21 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   shell.lifeCycle.onAllWindowsClosed(() => shell.lifeCycle.quit())
   shell.setTheme(frame.preferences.current().theme)
 
-  shell.scheme.serve(createRyScheme({ serverFile: frame.client.serverFile }))
-  answerCalls(shell.bridge, frameCalls(frame))
+  const jobs = startJobs(frame)
+  const projects = startProjects(frame)
+
+  shell.scheme.serve(createRyScheme({ serverFile: frame.client.serverFile, ...projectSources(projects) }))
+  answerCalls(
+    shell.bridge,
+    frameCalls(frame, { projectList: projects.reconcile, chat: () => {} }),
+    projectCalls(frame, projects),
+    exportHandlers(jobs.queue, projects.videoPathOf),
+  )
+  jobs.queue.startExports({
+    runners: {},
+    lang: () => resolveLang(frame.preferences.current().lang, shell.languages()),
+    makeWay: () => 'api',
+  })
 
   frame.session.flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
   await startMockup(mockup, frame.session, frame.client.callServer)

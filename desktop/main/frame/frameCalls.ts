@@ -23,8 +23,8 @@ type FrameCall =
 
 export function frameCalls(
   frame: Frame,
-  /** Looks at what the page learned from the server. */
-  afterPageCall: (method: string, path: string) => void = () => {},
+  /** Called when the page got such an answer from the server. */
+  heard: { projectList: () => void; chat: () => void },
 ): Handlers<FrameCall> {
   const { shell, server, preferences, client, session, webSignIn } = frame
 
@@ -48,7 +48,9 @@ export function frameCalls(
       const allowed = pageApiPath(path, server)
       if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
       const answer = await client.callForPage(method, allowed, body ?? undefined)
-      if (answer.status === 200) afterPageCall(method, allowed)
+      if (answer.status !== 200) return answer
+      if (method === 'GET' && /^\/api\/projects(\?|$)/.test(allowed)) heard.projectList()
+      if (/^\/api\/(projects|packs)\/[^/]+\/chat([/?]|$)/.test(allowed)) heard.chat()
       return answer
     },
 
