@@ -20,6 +20,9 @@ export const { onBack } = serverWatch
 export const asMember = (value: unknown): Member | null =>
   isRecord(value) && typeof value.id === 'string' && typeof value.name === 'string' ? (value as Member) : null
 
+/** What the member signs in with. Only a missing value passes on to the next. */
+export const loginOf = ({ email, phone, username }: Member) => email ?? phone ?? username ?? ''
+
 export const keptMember = () => asMember(readKept(KEPT.member))
 
 export function memberIs(member: Member) {

@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ServerAnswer } from '../../bridge/contract'
+import { KEPT, writeKept } from './kept'
+import { forgetMember } from './member'
+import { setState } from './store'
+import { fakeBridge, show } from './testPage'
+
+vi.mock('./frame/Shell', () => ({ Shell: () => 'shell' }))
+vi.mock('./sign-in/Login', () => ({ Login: () => 'sign-in' }))
+const { App } = await import('./App')
+
+const ann = { id: 'ann', name: 'Ann' }
+const start = async (api: () => Promise<ServerAnswer>) => {
+  const call = vi.fn(api)
+  fakeBridge({
+    api: call,
+    prefs: async () => ({
+      lang: 'en',
+      theme: 'dark',
+      askBeforeCommands: true,
+      systemLang: 'en',
+      version: '1.4',
+      server: '',
+      website: '',
+    }),
+  })
+  await show(<App />)
+  return call
+}
+const shown = () => document.body.textContent
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  forgetMember(null)
+  setState({ ready: false })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test('a kept member sees the shell without waiting for the server', async () => {
+  writeKept(KEPT.member, ann)
+  const call = await start(() => new Promise(() => {}))
+  expect([shown(), call.mock.calls.length]).toEqual(['shell', 1])
+})
+
+test('a member whom the server names is asked for twice; one who signed in elsewhere is out', async () => {
+  let answer: ServerAnswer = { status: 200, json: { member: ann } }
+  const call = await start(async () => answer)
+  expect([shown(), call.mock.calls.length]).toEqual(['shell', 2])
+  answer = { status: 401, json: { code: 'signed-out:elsewhere' } }
+  await act(async () => {
+    dispatchEvent(new Event('focus'))
+  })
+  expect(shown()).toBe('sign-in')
+})
+
+test('a network that swallows calls leaves the window empty for seconds, and its late answer still counts', async () => {
+  let answer!: (answer: ServerAnswer) => void
+  await start(() => new Promise(resolve => (answer = resolve)))
+  expect(shown()).toBe('')
+  await act(() => vi.advanceTimersByTimeAsync(3000))
+  expect(shown()).toBe('sign-in')
+  await act(async () => answer({ status: 200, json: { member: ann } }))
+  expect(shown()).toBe('shell')
+})

@@ -1,0 +1,68 @@
+// The root of the page: settles preferences and member once, then shows the sign-in screen or the shell.
+import { useEffect } from 'react'
+import { bridge } from './bridge'
+import { Shell } from './frame/Shell'
+import { askMe, keptMember, watchServer } from './member'
+import { Login } from './sign-in/Login'
+import { getState, setState, useStore } from './store'
+import { useLang } from './words/useStrings'
+
+/** A network that swallows calls must not keep the window empty: the answer may still come later. */
+const LONGEST_EMPTY_MS = 3000
+
+async function start() {
+  const { lang, theme, systemLang, version, website } = await bridge().prefs()
+  setState({ lang, theme, systemLang, version, website })
+  const kept = keptMember()
+  if (!kept) await Promise.race([askMe(), new Promise(resolve => setTimeout(resolve, LONGEST_EMPTY_MS))])
+  setState(({ member }) => ({ ready: true, member: member ?? kept }))
+}
+
+const askMeWhenSignedIn = () => {
+  if (getState().member) void askMe()
+}
+
+/** The window's colour scheme follows the theme preference, so the query answers the theme in force. */
+function useDarkClass() {
+  useEffect(() => {
+    const query = matchMedia('(prefers-color-scheme: dark)')
+    const follow = () => document.documentElement.classList.toggle('dark', query.matches)
+    follow()
+    query.addEventListener('change', follow)
+    return () => query.removeEventListener('change', follow)
+  }, [])
+}
+
+export function App() {
+  const ready = useStore(state => state.ready)
+  const memberId = useStore(state => state.member?.id)
+  const lang = useLang()
+  useDarkClass()
+
+  useEffect(() => {
+    const stopWatching = watchServer()
+    void start()
+    const stops = [
+      bridge().onUpdateRequired(() => {
+        setState({ updateOpen: true })
+        askMeWhenSignedIn()
+      }),
+      bridge().onLocalAiChanged(askMeWhenSignedIn),
+    ]
+    return () => {
+      for (const stop of [...stops, stopWatching]) stop()
+    }
+  }, [])
+
+  useEffect(() => {
+    if (memberId) void askMe()
+  }, [memberId])
+
+  // Chinese characters are drawn in their Chinese forms only where the page says that it is Chinese.
+  useEffect(() => {
+    document.documentElement.lang = lang === 'zh' ? 'zh-CN' : 'en'
+  }, [lang])
+
+  if (!ready) return null
+  return memberId ? <Shell /> : <Login />
+}

@@ -1,0 +1,22 @@
+// Admin pages are scripts built from folders under the projects root. Each hands its component over here, and finds
+// here what it may use of the app.
+import { Bot, ChartColumn, Cpu, type LucideIcon, Shield, SquareTerminal, Users, Wrench } from 'lucide-react'
+import type { AdminPageEntry } from '../../../bridge/contract'
+import { useLang } from '../words/useStrings'
+
+const ICONS = new Map<string, LucideIcon>([
+  ['bot', Bot],
+  ['chart', ChartColumn],
+  ['cpu', Cpu],
+  ['terminal', SquareTerminal],
+  ['users', Users],
+  ['wrench', Wrench],
+])
+export const adminIcon = (name: string) => ICONS.get(name) ?? Shield
+
+export const useChinese = () => useLang() === 'zh'
+
+export function useAdminName() {
+  const lang = useLang()
+  return ({ name }: AdminPageEntry) => name[lang]
+}

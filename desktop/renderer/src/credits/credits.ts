@@ -1,0 +1,60 @@
+// The member's credits, as the server last told them.
+import { api } from '../api'
+import { createStore } from '../createStore'
+import { getState } from '../store'
+import type { Strings } from '../words/tables'
+
+export type LedgerRow = {
+  id: string
+  at: number
+  kind: 'grant' | 'adjust' | 'hold' | 'refund' | 'charge'
+  /** Absent for rows that are no charge of a piece of work. */
+  state?: 'running' | 'failed' | 'stopped' | 'done'
+  label: string
+  reason: string
+  amount: number
+}
+
+export type CreditsState = {
+  balance: number | null
+  ledger: LedgerRow[]
+  /** The last change of a known balance; the key tells one change from the next. */
+  delta: { amount: number; key: number } | null
+}
+
+const unknown: CreditsState = { balance: null, ledger: [], delta: null }
+const store = createStore<CreditsState>(unknown)
+export const { set: setCredits, use: useCredits } = store
+export const useBalance = () => useCredits(({ balance }) => balance)
+export const forgetCredits = () => setCredits(unknown)
+
+let lastAsked = 0
+let lastTold = 0
+
+/** A failed call changes nothing. */
+export async function refreshCredits() {
+  const asked = ++lastAsked
+  const memberId = getState().member?.id
+  let answer: Pick<CreditsState, 'ledger'> & { balance: number }
+  try {
+    answer = await api('GET', '/api/credits')
+  } catch {
+    return
+  }
+  // Neither another member's credits nor older ones than those on show.
+  if (getState().member?.id !== memberId || asked < lastTold) return
+  lastTold = asked
+  const { balance, ledger } = answer
+  setCredits(({ balance: before, delta }) => ({
+    balance,
+    ledger,
+    delta: before === null || before === balance ? delta : { amount: balance - before, key: Date.now() },
+  }))
+}
+
+/** What a row of the ledger was for. */
+export function rowText(t: Strings, { kind, state, label, reason }: LedgerRow): string {
+  if (!state) return kind === 'refund' ? t.refunded(reason) : reason || t.ledgerKind[kind]
+  const name = label || t.ledgerKind.charge
+  return state === 'done' ? name : t.ledgerState[state](name, reason)
+}

@@ -1,0 +1,132 @@
+// The frame of the window while a member is signed in: sidebar, page and chat, side by side.
+import { useEffect, useRef } from 'react'
+import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
+import { bridge } from '../bridge'
+import { ConfirmHost } from '../components/ui/confirm'
+import { refreshCredits } from '../credits/credits'
+import { useFlip, useLeaving } from '../lib/motion'
+import { onBack } from '../member'
+import {
+  AdminPage,
+  Chat,
+  DropAnywhere,
+  Gallery,
+  HowtoChat,
+  HowtoLayer,
+  loadGallery,
+  loadProjects,
+  loadTaskRuns,
+  ProjectPage,
+  RunPage,
+  TasksPage,
+  UpdateRequired,
+  useOnHowto,
+  watchProgress,
+} from '../places'
+import { SettingsPage } from '../settings/SettingsPage'
+import { useStore } from '../store'
+import { Sidebar } from './Sidebar'
+import { TopBar } from './TopBar'
+import { PAGE_MIN, useColumns } from './useColumns'
+import { useShortcuts } from './useShortcuts'
+
+// A load that fails keeps what was there.
+const reloadProjects = () => void loadProjects().catch(() => {})
+
+export function Shell() {
+  const sidebarOpen = useStore(state => state.sidebarOpen)
+  const chatOpen = useStore(state => state.chatOpen)
+  const { sidebar, chat } = useColumns({ sidebarOpen, chatOpen })
+  const frame = useRef<HTMLDivElement>(null)
+  useFlip(frame, sidebarOpen, { selector: '[data-shift]', size: false })
+  useShortcuts()
+
+  useEffect(() => {
+    reloadProjects()
+    const stops = [
+      watchProgress(),
+      bridge().onProjectsChanged(reloadProjects),
+      onBack(() => {
+        reloadProjects()
+        void loadGallery()
+        void loadTaskRuns()
+        void refreshCredits()
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+
+  return (
+    <div ref={frame} className="flex h-full overflow-hidden">
+      <ConfirmHost />
+      <DropAnywhere />
+      <HowtoLayer />
+      <UpdateRequired />
+      <Sidebar size={sidebar} />
+      <div className="relative flex min-w-0 flex-1 flex-col overflow-hidden">
+        <TopBar />
+        <div className="relative flex min-h-0 flex-1 overflow-hidden">
+          <Page />
+          <ChatColumn open={chatOpen} size={chat} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function Page() {
+  const tab = useStore(state => state.tab)
+  const project = useStore(state => state.project)
+  return (
+    <div
+      key={tab === 'project' ? `project:${project}` : tab}
+      data-shift="page"
+      className="motion-page flex flex-1 flex-col"
+      style={{ minWidth: PAGE_MIN }}
+    >
+      <PageOfTab />
+    </div>
+  )
+}
+
+function PageOfTab() {
+  const tab = useStore(state => state.tab)
+  switch (tab) {
+    case 'explore':
+      return <Gallery web />
+    case 'mine':
+      return <Gallery web={false} />
+    case 'project':
+      return <ProjectPage />
+    case 'tasks':
+      return <TasksPage />
+    case 'settings':
+      return <SettingsPage />
+    case 'admin':
+      return <AdminPage />
+    case 'get':
+    case 'pic':
+    case 'add':
+      return <RunPage tool={tab} />
+  }
+}
+
+function ChatColumn({ open, size }: { open: boolean; size: ColumnSize }) {
+  const shown = useLeaving(open)
+  const onHowto = useOnHowto()
+  if (!shown) return null
+  return (
+    <div
+      inert={!open}
+      className={
+        open
+          ? 'motion-from-right relative z-10 flex min-w-0'
+          : 'motion-out-right pointer-events-none absolute inset-y-0 right-0 z-10 flex'
+      }
+    >
+      {onHowto ? <HowtoChat size={size} /> : <Chat size={size} />}
+    </div>
+  )
+}

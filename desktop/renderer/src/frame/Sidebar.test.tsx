@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { expect, test, vi } from 'vitest'
+import type { Project } from '../../../bridge/contract'
+import { setState } from '../store'
+import { isShown, show } from '../testPage'
+
+const rowsDrawn = vi.hoisted(() => vi.fn())
+const page = vi.hoisted(() => ({ projects: [] as unknown[], local: {}, unseen: {} }))
+vi.mock('../places', () => ({
+  HOWTO: 'howto',
+  isPicture: () => false,
+  ProjectMenu: () => null,
+  projectItem: () => {
+    rowsDrawn()
+    return {}
+  },
+  useProjects: () => page,
+  useWork: () => new Map(),
+}))
+const { ProjectList } = await import('./Sidebar')
+
+const project = (id: string, folder: string) => ({ id, name: id, folder }) as Project
+
+test('projects stand by folder, and none is drawn again while the member types', async () => {
+  const listed = [
+    project('A', ''),
+    project('howto', ''),
+    project('B', 'F'),
+    project('C', ''),
+    project('D', 'F'),
+  ]
+  Object.assign(page, { projects: listed, local: { B: { here: false } }, unseen: { D: true } })
+  await show(<ProjectList />)
+  expect(document.body.textContent).toBe('ACFBD')
+  expect(isShown('project-unseen')).toBe(true)
+  expect(document.querySelectorAll('[role=img]').length).toBe(2)
+
+  rowsDrawn.mockClear()
+  await act(async () => setState({ draft: 'Make it glow' }))
+  expect(rowsDrawn).not.toHaveBeenCalled()
+  await act(async () => setState({ tab: 'project', project: 'C' }))
+  expect(rowsDrawn).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,41 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest'
+import { type AppState, getState, setState } from '../store'
+import { control, pressKey, show } from '../testPage'
+import { useShortcuts } from './useShortcuts'
+
+function Page({ dialogOpen = false }) {
+  useShortcuts()
+  return (
+    <>
+      <input data-ui-id="field" />
+      {dialogOpen && <div role="dialog" data-state="open" />}
+    </>
+  )
+}
+
+const before: Partial<AppState> = { tab: 'tasks', hub: 'add', sidebarOpen: true, chatOpen: false }
+beforeEach(() => setState(before))
+
+const meta = { metaKey: true }
+test.each<{ key: string; held?: KeyboardEventInit; dialogOpen?: boolean; changes?: Partial<AppState> }>([
+  { key: '1', changes: { tab: 'explore' } },
+  { key: '3', changes: { tab: 'get', hub: 'get' } },
+  { key: '4', changes: { tab: 'pic' } },
+  { key: ',', changes: { tab: 'settings' } },
+  { key: 'B', changes: { sidebarOpen: false } },
+  { key: 'j', changes: { chatOpen: true } },
+  { key: '6' },
+  { key: '0' },
+  { key: 'f' }, // no search field on this page
+  { key: 'b', held: { ...meta, shiftKey: true } },
+  { key: 'b', held: { ...meta, altKey: true } },
+  { key: 'b', held: { ctrlKey: true } },
+  { key: 'j', held: { ...meta, isComposing: true } },
+  { key: 'b', dialogOpen: true },
+])('$key with $held, dialog open: $dialogOpen', async ({ key, held = meta, dialogOpen, changes }) => {
+  await show(<Page dialogOpen={dialogOpen} />)
+  const event = await pressKey(control('field'), key, held)
+  expect(getState()).toMatchObject({ ...before, ...changes })
+  expect(event.defaultPrevented).toBe(changes !== undefined)
+})

@@ -1,0 +1,65 @@
+import { useEffect } from 'react'
+import { modKey } from '../lib/platform'
+import { type AppState, openSettings, type Place, setState } from '../store'
+
+const PLACE_KEYS: Place[] = ['explore', 'mine', 'get', 'pic', 'add']
+
+function openPlace(tab: Place) {
+  setState(tab === 'get' || tab === 'add' ? { tab, hub: tab } : { tab })
+}
+
+const flip = (field: 'sidebarOpen' | 'chatOpen') =>
+  setState((state: AppState) => ({ [field]: !state[field] }) as Partial<AppState>)
+
+/** Does what the key stands for and tells whether it stands for anything. */
+function act(key: string): boolean {
+  const place = PLACE_KEYS[Number(key) - 1]
+  if (place) openPlace(place)
+  else if (key === ',') openSettings()
+  else if (key === 'b') flip('sidebarOpen')
+  else if (key === 'j') flip('chatOpen')
+  else if (key === 'f') {
+    const search = document.querySelector<HTMLInputElement>('[data-ui-id="gallery-search"]')
+    search?.focus()
+    search?.select()
+    return search !== null
+  } else return false
+  return true
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  if (!modKey(event) || event.altKey || event.shiftKey || event.isComposing || event.defaultPrevented) return
+  if (document.querySelector('[role=dialog][data-state=open], [role=alertdialog][data-state=open]')) return
+  if (act(event.key.toLowerCase())) event.preventDefault()
+}
+
+/** The keyboard shortcuts of the window, for as long as the caller is mounted. */
+export function useShortcuts() {
+  useEffect(() => {
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [])
+
+  // A click into an effect's player puts the focus into its frame, where no key reaches the page. It comes back
+  // unless the frame can be reached by Tab, which means that its keys are its own.
+  useEffect(() => {
+    let lastFocused: HTMLElement | null = null
+    const remember = ({ target }: FocusEvent) => {
+      if (target instanceof HTMLElement && target.tagName !== 'IFRAME') lastFocused = target
+    }
+    const takeBack = () =>
+      setTimeout(() => {
+        const frame = document.activeElement
+        if (!(frame instanceof HTMLIFrameElement) || frame.tabIndex >= 0) return
+        frame.blur()
+        window.focus()
+        if (lastFocused?.isConnected) lastFocused.focus({ preventScroll: true })
+      })
+    addEventListener('focusin', remember)
+    addEventListener('blur', takeBack)
+    return () => {
+      removeEventListener('focusin', remember)
+      removeEventListener('blur', takeBack)
+    }
+  }, [])
+}

@@ -1,0 +1,28 @@
+import { bridge } from '../bridge'
+import { confirmAsk } from '../components/ui/confirm'
+import { forgetMember } from '../member'
+import { exportsNow, getProjects, isActive, unsentBoxes } from '../places'
+import { langNow, stringsFor } from '../words/useStrings'
+
+const needsServer = new Set(['effect-make', 'effect-upload'])
+
+/** Signs out, after a question when unsent words or work under way would be lost. */
+export async function signOut() {
+  const t = stringsFor(langNow())
+  const drafts = unsentBoxes()
+  const working =
+    exportsNow().filter(task => isActive(task) && needsServer.has(task.kind)).length +
+    Object.values(getProjects().local).filter(({ step }) => step).length
+  if (drafts + working > 0) {
+    const sure = await confirmAsk({
+      title: t.signOutAsk,
+      body: t.signOutLoses(drafts, working),
+      ok: t.signOut,
+      uiId: 'sign-out-confirm',
+    })
+    if (!sure) return
+  }
+  // The core forgets the sign-in at once and tells the server in its own time.
+  void bridge().signOut()
+  forgetMember(null)
+}
