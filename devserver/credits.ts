@@ -35,12 +35,10 @@ export function createCredits(dataDir: string, rising: Rising) {
   function ledgerOf(member: string): Ledger {
     const ledger = ledgers.get(member)
     if (ledger) return ledger
-    const at = rising()
-    const rows = seedRows.map(({ hoursAgo, ...row }, index) => ({
-      ...row,
-      id: `c_${(at + index).toString(36)}`,
-      at: at - hoursAgo * hourMs,
-    }))
+    const rows = seedRows.map(({ hoursAgo, ...row }) => {
+      const at = rising()
+      return { ...row, id: `c_${at.toString(36)}`, at: at - hoursAgo * hourMs }
+    })
     return ledgers.put({ id: member, rows })
   }
 

@@ -2,7 +2,7 @@
 // memory; every change is on disk, whole, before the answer that reports it goes out.
 
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 export function readJson(path: string): unknown {
   try {
@@ -14,6 +14,7 @@ export function readJson(path: string): unknown {
 
 export function writeJson(path: string, value: unknown) {
   const partPath = `${path}.part`
+  mkdirSync(dirname(path), { recursive: true })
   writeFileSync(partPath, JSON.stringify(value))
   renameSync(partPath, path)
 }

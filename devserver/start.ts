@@ -7,13 +7,16 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createAccounts } from './accounts'
+import { aiChoiceRoutes } from './aiChoices'
 import { controlRoutes } from './control'
 import { createCredits } from './credits'
 import { createFaults } from './faults'
 import { openRising } from './files'
 import { pageRoutes } from './pages'
+import { createProjects } from './projects'
 import { createFrame } from './routes'
 import { createSettings } from './settings'
+import { createWorks } from './work'
 
 export type DevserverOptions = {
   /** 0 takes any free port. */
@@ -32,11 +35,16 @@ export async function startDevserver({ port, dataDir, workMs = 2000 }: Devserver
   const rising = openRising(join(dataDir, 'rising.json'))
   const accounts = createAccounts(dataDir, settings)
   const credits = createCredits(dataDir, rising)
+  const works = createWorks({ dataDir, credits, rising, settings })
+  const projects = createProjects({ dataDir, rising, works })
 
   const answer = createFrame(
     [
       accounts.routes,
       credits.routes,
+      works.routes,
+      projects.routes,
+      aiChoiceRoutes,
       pageRoutes({ accounts, credits }),
       controlRoutes({ accounts, credits, faults, settings }),
     ],

@@ -1,0 +1,171 @@
+// Stickers and other shapes laid over a video, from small stills at an even step: they come at once, keep still and
+// go at once. People and light do not, and what a sticker uncovers when it goes was there before.
+
+import type { Rgb } from './colours'
+import { type Box, overlap, type Raster } from './raster'
+
+export type Shape = { first: number; last: number; box: Box; ink: Rgb }
+
+const cellPx = 8
+const steadyGap = 16
+const changedGap = 42
+/** Shares of the picture. */
+const smallest = 0.004
+const largest = 0.3
+const mostShapes = 3
+
+export function findShapes(stills: Raster[]): Shape[] {
+  const found: (Shape & { at: number; marks: number[] })[] = []
+  for (let at = 1; at + 2 < stills.length; at++) {
+    for (const { box, marks, ink } of appearing(stills, at)) {
+      const looksLike = (from: number, index: number) => {
+        const still = stills[index]
+        return still ? shareKept(stills[from]!, still, marks) : 0
+      }
+      if (found.some(one => one.first <= at && at <= one.last && overlap(one.box, box) > 0.4)) continue
+      let last = at + 2
+      while (looksLike(at, last + 1) > 0.7 || looksLike(at, last + 2) > 0.7) last++
+      const goesAtOnce = last + 2 >= stills.length || looksLike(at, last + 2) < 0.4
+      const again = found.some(one => overlap(one.box, box) > 0.7 && looksLike(at, one.at) > 0.7)
+      const wasThere =
+        !again && stills.slice(0, Math.max(0, at - 2)).some((_, index) => looksLike(at, index) > 0.6)
+      if (goesAtOnce && !wasThere) found.push({ first: at, last, box, ink, at, marks })
+    }
+  }
+  // Where shapes come and go all the time, they are the film itself.
+  if (found.length > mostShapes + 2) return []
+  const size = ({ box, first, last }: Shape) => box.width * box.height * (last - first)
+  return found
+    .sort((a, b) => size(b) - size(a))
+    .slice(0, mostShapes)
+    .map(({ first, last, box, ink }) => ({ first, last, box, ink }))
+}
+
+/** How much of what stands at the marks in one still stands there in the other, too. */
+export function shareKept(from: Raster, to: Raster, marks: number[]): number {
+  if (marks.length === 0 || from.rgb.length !== to.rgb.length) return 0
+  let kept = 0
+  for (const at of marks) if (gapAt(from.rgb, to.rgb, at) < changedGap) kept++
+  return kept / marks.length
+}
+
+const gapAt = (a: Uint8Array, b: Uint8Array, at: number) =>
+  Math.max(Math.abs(a[at]! - b[at]!), Math.abs(a[at + 1]! - b[at + 1]!), Math.abs(a[at + 2]! - b[at + 2]!))
+
+/** The share of the picture that differs from before and then keeps still: high where a title has just come. */
+export function newShare(stills: Raster[], at: number): number {
+  const [still, before, next, afterNext] = [stills[at], stills[at - 2], stills[at + 1], stills[at + 2]]
+  if (!still || !before || !next || !afterNext) return 0
+  const pixels = still.rgb.length / 3
+  let [changed, kept] = [0, 0]
+  for (let pixel = 0; pixel < still.rgb.length; pixel += 3) {
+    if (gapAt(still.rgb, before.rgb, pixel) < changedGap) continue
+    changed++
+    const steady = gapAt(still.rgb, next.rgb, pixel) <= steadyGap
+    if (steady && gapAt(still.rgb, afterNext.rgb, pixel) <= steadyGap) kept++
+  }
+  return changed > pixels * 0.6 ? 1 : kept / pixels
+}
+
+type Blob = { box: Box; marks: number[]; ink: Rgb }
+
+/** Connected places that differ from two stills before and then keep still. */
+function appearing(stills: Raster[], at: number): Blob[] {
+  const { rgb, widthPx, heightPx } = stills[at]!
+  const before = stills[Math.max(0, at - 2)]!.rgb
+  const [next, afterNext] = [stills[at + 1]!.rgb, stills[at + 2]!.rgb]
+  const [columns, rows] = [Math.ceil(widthPx / cellPx), Math.ceil(heightPx / cellPx)]
+  const cells: number[][] = Array.from({ length: columns * rows }, () => [])
+  let changed = 0
+  for (let y = 0; y < heightPx; y++) {
+    for (let x = 0; x < widthPx; x++) {
+      const pixel = (y * widthPx + x) * 3
+      if (gapAt(rgb, before, pixel) < changedGap) continue
+      changed++
+      if (gapAt(rgb, next, pixel) > steadyGap || gapAt(rgb, afterNext, pixel) > steadyGap) continue
+      cells[Math.floor(y / cellPx) * columns + Math.floor(x / cellPx)]!.push(pixel)
+    }
+  }
+  // After a cut everything is new.
+  if (changed > widthPx * heightPx * 0.6) return []
+
+  const isFull = (cell: number) => cells[cell]!.length > cellPx * cellPx * 0.3
+  const taken = new Uint8Array(cells.length)
+  const blobs: Blob[] = []
+  for (let start = 0; start < cells.length; start++) {
+    if (taken[start] || !isFull(start)) continue
+    const group = [start]
+    taken[start] = 1
+    for (const cell of group) {
+      const x = cell % columns
+      for (const other of [
+        cell - columns,
+        cell + columns,
+        x > 0 ? cell - 1 : -1,
+        x < columns - 1 ? cell + 1 : -1,
+      ]) {
+        if (other < 0 || other >= cells.length || taken[other] || !isFull(other)) continue
+        taken[other] = 1
+        group.push(other)
+      }
+    }
+    const share = group.length / cells.length
+    if (share < smallest || share > largest) continue
+    const marks = group.flatMap(cell => cells[cell]!)
+    if (!hasSharpRim(stills[at]!, marks)) continue
+    blobs.push({ box: boxOfMarks(marks, stills[at]!), marks, ink: mainColour(rgb, marks) })
+  }
+  return blobs
+}
+
+/** Light that moves over a wall has soft borders. */
+function hasSharpRim({ rgb, widthPx }: Raster, marks: number[]): boolean {
+  const inside = new Set(marks)
+  let [rim, sharp] = [0, 0]
+  for (const at of marks) {
+    for (const way of [3, -3, widthPx * 3, -widthPx * 3]) {
+      if (inside.has(at + way) || inside.has(at + 2 * way)) continue
+      const outside = at + 2 * way
+      if (outside < 0 || outside >= rgb.length) continue
+      rim++
+      if (edgeBetween(rgb, at, outside) > 36) sharp++
+    }
+  }
+  return sharp > rim * 0.5
+}
+
+const edgeBetween = (rgb: Uint8Array, a: number, b: number) =>
+  Math.max(
+    Math.abs(rgb[a]! - rgb[b]!),
+    Math.abs(rgb[a + 1]! - rgb[b + 1]!),
+    Math.abs(rgb[a + 2]! - rgb[b + 2]!),
+  )
+
+function boxOfMarks(marks: number[], { widthPx, heightPx }: Raster): Box {
+  let [left, right, top, bottom] = [widthPx, 0, heightPx, 0]
+  for (const at of marks) {
+    const [x, y] = [(at / 3) % widthPx, Math.floor(at / 3 / widthPx)]
+    left = Math.min(left, x)
+    right = Math.max(right, x + 1)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y + 1)
+  }
+  return {
+    x: left / widthPx,
+    y: top / heightPx,
+    width: (right - left) / widthPx,
+    height: (bottom - top) / heightPx,
+  }
+}
+
+/** The colour that most of the shape has, not the mixture of all. */
+function mainColour(rgb: Uint8Array, marks: number[]): Rgb {
+  const bins = new Map<number, [number, number, number, number]>()
+  for (const at of marks) {
+    const key = ((rgb[at]! >> 5) << 6) | ((rgb[at + 1]! >> 5) << 3) | (rgb[at + 2]! >> 5)
+    const bin = bins.get(key) ?? [0, 0, 0, 0]
+    bins.set(key, [bin[0] + 1, bin[1] + rgb[at]!, bin[2] + rgb[at + 1]!, bin[3] + rgb[at + 2]!])
+  }
+  const [count, red, green, blue] = [...bins.values()].sort((a, b) => b[0] - a[0])[0]!
+  return [red / count, green / count, blue / count]
+}
