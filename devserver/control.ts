@@ -3,14 +3,21 @@
 
 import { asString, isNumber, type JsonRecord } from '../shared/narrow'
 import type { Accounts } from './accounts'
+import type { Collection } from './collection'
 import type { Credits } from './credits'
 import type { Faults } from './faults'
 import { badRequest, notFound, Refusal, type Routes, type Visit } from './routes'
 import type { Settings } from './settings'
 
-type ControlParts = { accounts: Accounts; credits: Credits; faults: Faults; settings: Settings }
+type ControlParts = {
+  accounts: Accounts
+  collection: Collection
+  credits: Credits
+  faults: Faults
+  settings: Settings
+}
 
-export function controlRoutes({ accounts, credits, faults, settings }: ControlParts): Routes {
+export function controlRoutes({ accounts, collection, credits, faults, settings }: ControlParts): Routes {
   const accountOf = (body: JsonRecord) => {
     const account = accounts.byLogin(asString(body.account))
     if (!account) throw notFound()
@@ -37,6 +44,10 @@ export function controlRoutes({ accounts, credits, faults, settings }: ControlPa
     account: body => {
       const { account: _login, id: _id, password: _password, ...change } = body
       accounts.update(accountOf(body).id, change)
+    },
+    /** {id, group}: where the shared collection shows an effect */
+    'effect-group': body => {
+      if (!collection.setGroup(asString(body.id), asString(body.group))) throw notFound()
     },
     /** {account, balance} */
     credits: body => {

@@ -28,7 +28,7 @@ export type Visit = {
   json: () => Promise<JsonRecord>
   form: () => Promise<URLSearchParams>
   /** Streams the raw body into a file, which appears whole or not at all. */
-  bodyTo: (path: string) => Promise<{ sizeBytes: number; sha256: string }>
+  bodyTo: (path: string, wantedSha256?: string) => Promise<{ sizeBytes: number; sha256: string }>
 }
 
 export type Call = Visit & { member: Account }
@@ -201,11 +201,11 @@ function visitOf(request: IncomingMessage, url: URL, gone: AbortSignal): Omit<Vi
       return body
     },
     form: async () => new URLSearchParams(await text()),
-    bodyTo: path => receive(request, path),
+    bodyTo: (path, wantedSha256) => receive(request, path, wantedSha256),
   }
 }
 
-async function receive(request: IncomingMessage, path: string) {
+async function receive(request: IncomingMessage, path: string, wantedSha256?: string) {
   const partPath = `${path}.${randomUUID()}.part`
   const digest = createHash('sha256')
   let sizeBytes = 0
@@ -219,11 +219,13 @@ async function receive(request: IncomingMessage, path: string) {
   await mkdir(dirname(path), { recursive: true })
   try {
     await pipeline(request, measure, createWriteStream(partPath))
+    const sha256 = digest.digest('hex')
+    if (wantedSha256 && sha256 !== wantedSha256) throw badRequest()
     await rename(partPath, path)
+    return { sizeBytes, sha256 }
   } finally {
     await rm(partPath, { force: true })
   }
-  return { sizeBytes, sha256: digest.digest('hex') }
 }
 
 function parsed(text: string): unknown {

@@ -8,12 +8,17 @@ import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createAccounts } from './accounts'
 import { aiChoiceRoutes } from './aiChoices'
+import { createCollection } from './collection'
 import { controlRoutes } from './control'
 import { createCredits } from './credits'
+import { dabcastRoutes } from './dabcast'
 import { createFaults } from './faults'
 import { openRising } from './files'
+import { createLibrary } from './library'
+import { createMemberEffects } from './memberEffects'
 import { pageRoutes } from './pages'
 import { createProjects } from './projects'
+import { reportRoutes } from './reports'
 import { createFrame } from './routes'
 import { createSettings } from './settings'
 import { createWorks } from './work'
@@ -37,6 +42,9 @@ export async function startDevserver({ port, dataDir, workMs = 2000 }: Devserver
   const credits = createCredits(dataDir, rising)
   const works = createWorks({ dataDir, credits, rising, settings })
   const projects = createProjects({ dataDir, rising, works })
+  const collection = createCollection({ dataDir, rising })
+  const library = createLibrary(collection)
+  const memberEffects = createMemberEffects(dataDir)
 
   const answer = createFrame(
     [
@@ -44,9 +52,14 @@ export async function startDevserver({ port, dataDir, workMs = 2000 }: Devserver
       credits.routes,
       works.routes,
       projects.routes,
+      collection.routes,
+      library.routes,
+      memberEffects.routes,
+      dabcastRoutes({ projects, works, library, memberEffects, settings }),
+      reportRoutes({ dataDir, works }),
       aiChoiceRoutes,
       pageRoutes({ accounts, credits }),
-      controlRoutes({ accounts, credits, faults, settings }),
+      controlRoutes({ accounts, collection, credits, faults, settings }),
     ],
     { signedIn: accounts.signedIn, faults },
   )

@@ -44,8 +44,10 @@ export async function withServer(work: (server: TestServer) => Promise<void>) {
 export function clientOf(server: TestServer, device = 'laptop') {
   const client = {
     token: '',
-    async send(method: string, path: string, body?: unknown, type = 'application/json') {
-      const answer = await fetch(server.address + path, {
+    /** Sent with every request from now on. */
+    headers: {} as Record<string, string>,
+    raw(path: string, method = 'GET', body?: unknown, type = 'application/json') {
+      return fetch(server.address + path, {
         method,
         headers: {
           'x-lumaquill-client': 'desktop',
@@ -54,6 +56,7 @@ export function clientOf(server: TestServer, device = 'laptop') {
           'x-lumaquill-device-name': device,
           ...(client.token && { 'x-lumaquill-session': client.token }),
           ...(body !== undefined && { 'content-type': type }),
+          ...client.headers,
         },
         body:
           body === undefined
@@ -62,6 +65,9 @@ export function clientOf(server: TestServer, device = 'laptop') {
               ? new Uint8Array(body)
               : JSON.stringify(body),
       })
+    },
+    async send(method: string, path: string, body?: unknown, type?: string) {
+      const answer = await client.raw(path, method, body, type)
       return { status: answer.status, json: (await answer.json()) as JsonRecord }
     },
     get: (path: string) => client.send('GET', path),
