@@ -1,0 +1,56 @@
+// Looks at one effect folder, or builds it, without starting the application:
+//   npx tsx tools/effect.ts info <folder>
+//   npx tsx tools/effect.ts build <folder>
+
+import { resolve } from 'node:path'
+import { CONTENT, EFFECT_META, readEffectFile, TEMPLATE } from '../desktop/main/effects/effectFiles'
+import { describeKey, isChanged, sourceFiles, sourceHash } from '../desktop/main/effects/sourceHash'
+import { createEffectBuild } from '../shared/effectBuild'
+import { INVALID_META, isCue, metaOf } from '../shared/effectFormat'
+import { asList, isRecord } from '../shared/narrow'
+import { holdsOf } from '../shared/vocabulary'
+import { repoDir } from './build'
+
+function jsonOf(folder: string, name: string): unknown {
+  const file = readEffectFile(folder, name)
+  if (file && 'value' in file) return file.value
+  const { line, message } = file?.problem ?? { line: null, message: 'missing' }
+  console.log(`${name}${line ? `:${line}` : ''}: ${message}`)
+  return null
+}
+
+function info(folder: string) {
+  const raw = jsonOf(folder, EFFECT_META)
+  const meta = metaOf(raw)
+  if (raw && !meta) console.log(INVALID_META)
+  const template = jsonOf(folder, TEMPLATE)
+  const content = jsonOf(folder, CONTENT)
+  const cues = isRecord(content) ? asList(content.cues) : []
+  const base = meta?.base ?? null
+  console.log({
+    ...meta,
+    types: isRecord(template) ? asList(template.effects).map(type => isRecord(type) && type.class) : [],
+    cues: cues.map(cue => (isCue(cue) ? `${cue.id} ${cue.start} to ${cue.end} s` : 'not a cue')),
+    holds: holdsOf(cues),
+    sources: sourceFiles(folder),
+    sourceHash: sourceHash(folder),
+    describeKey: describeKey(folder),
+    changed: isChanged({ dir: folder, base }),
+  })
+}
+
+async function build(folder: string) {
+  const id = metaOf(jsonOf(folder, EFFECT_META))?.id
+  if (!id) throw new Error(INVALID_META)
+  const { ok, errors } = await createEffectBuild(repoDir).buildEffectFolder(folder, id)
+  for (const error of errors) console.error(error)
+  if (!ok) process.exitCode = 1
+}
+
+const [command, folder] = process.argv.slice(2)
+if (folder && command === 'info') info(resolve(folder))
+else if (folder && command === 'build') await build(resolve(folder))
+else {
+  console.error('Usage: npx tsx tools/effect.ts info|build <effect folder>')
+  process.exitCode = 2
+}
