@@ -89,7 +89,7 @@ export function SidebarRow(props: {
         className={cn(
           'flex h-full min-w-0 flex-1 items-center gap-(--sidebar-icon-gap,0.375rem) text-left outline-none',
           'focus-visible:after:pointer-events-none focus-visible:after:absolute focus-visible:after:inset-0',
-          'focus-visible:after:rounded-[inherit] focus-visible:after:ring-2 focus-visible:after:ring-ring/60',
+          'focus-visible:after:rounded-(--sidebar-row-radius,6px) focus-visible:after:ring-2 focus-visible:after:ring-ring/60 focus-visible:after:ring-inset',
           rail ? 'justify-center' : 'pr-1.5',
         )}
       >

@@ -1,12 +1,14 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './App'
+import { publishAdminHost } from './admin/adminHost'
 import { Toaster2 } from './components/ui/toaster'
 import { isWindows } from './lib/platform'
 import { LocationMenu } from './places'
 import './styles.css'
 
 document.documentElement.classList.toggle('windows', isWindows)
+publishAdminHost()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

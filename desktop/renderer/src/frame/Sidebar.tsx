@@ -19,7 +19,7 @@ import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/
 import { SidebarNav, SidebarTitleBar } from '../../../../kits/sidebar-nav/SidebarNav'
 import { SidebarBadge, SidebarNote, SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
 import type { Project } from '../../../bridge/contract'
-import { adminIcon, useAdminName } from '../admin/adminPages'
+import { adminIcon, useAdminName } from '../admin/adminNames'
 import { LogoMark } from '../components/Logo'
 import { SIDEBAR_FOLDED } from '../kept'
 import { useFlip } from '../lib/motion'

@@ -1,6 +1,6 @@
 import { CloudOff, PanelLeftOpen, PanelRight } from 'lucide-react'
 import { cn } from '../../../../kits/cn'
-import { useAdminName } from '../admin/adminPages'
+import { useAdminName } from '../admin/adminNames'
 import { Button } from '../components/ui/button'
 import { buttonsOverPage, isWindows, mod } from '../lib/platform'
 import { ProjectHeader, UpdateEntry, useAdminPages } from '../places'

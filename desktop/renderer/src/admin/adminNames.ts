@@ -1,5 +1,4 @@
-// Admin pages are scripts built from folders under the projects root. Each hands its component over here, and finds
-// here what it may use of the app.
+// How admin pages are shown in the sidebar and the top bar.
 import { Bot, ChartColumn, Cpu, type LucideIcon, Shield, SquareTerminal, Users, Wrench } from 'lucide-react'
 import type { AdminPageEntry } from '../../../bridge/contract'
 import { useLang } from '../words/useStrings'
