@@ -38,13 +38,20 @@ export function Login() {
     return failureText(asString(json.code), asString(json.error), fallback)
   }
 
+  async function busyWith(call: Promise<ServerAnswer>) {
+    setBusy(true)
+    setError(null)
+    try {
+      return await call
+    } finally {
+      setBusy(false)
+    }
+  }
+
   async function openBrowser() {
     if (busy) return
     const asked = attempt.current
-    setBusy(true)
-    setError(null)
-    const answer = await bridge().webSignIn(lang)
-    setBusy(false)
+    const answer = await busyWith(bridge().webSignIn(lang))
     if (asked !== attempt.current) return
     if (answer.status === 200) setWaiting(true)
     else setError(failureOf(answer))
@@ -68,10 +75,7 @@ export function Login() {
   async function sendCode(event: FormEvent) {
     event.preventDefault()
     if (busy || !code.trim()) return
-    setBusy(true)
-    setError(null)
-    const answer = await bridge().webSignInCode(code)
-    setBusy(false)
+    const answer = await busyWith(bridge().webSignInCode(code))
     finishNow.current(answer)
   }
 
