@@ -115,7 +115,8 @@ export function createAccounts(dataDir: string, settings: Settings, now = Date.n
   }
 
   function signedIn(token: string): Account {
-    const session = token ? sessions.value.find(({ tokenHash }) => tokenHash === hex(token)) : undefined
+    const wanted = hex(token)
+    const session = sessions.value.find(({ tokenHash }) => tokenHash === wanted)
     const account = session && find(session.account)
     if (session?.ended === 'elsewhere') {
       throw new Refusal(401, 'signed-out:elsewhere', '你的账号已在另一台电脑上登录。')

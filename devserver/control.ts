@@ -2,22 +2,11 @@
 // a web page, wherever it came from, sends an origin or another host name and is refused.
 
 import { asString, isNumber, type JsonRecord } from '../shared/narrow'
-import type { Accounts } from './accounts'
-import type { Collection } from './collection'
-import type { Credits } from './credits'
-import type { Faults } from './faults'
+import type { ServerParts } from './parts'
 import { badRequest, notFound, Refusal, type Routes, type Visit } from './routes'
-import type { Settings } from './settings'
 
-type ControlParts = {
-  accounts: Accounts
-  collection: Collection
-  credits: Credits
-  faults: Faults
-  settings: Settings
-}
-
-export function controlRoutes({ accounts, collection, credits, faults, settings }: ControlParts): Routes {
+export function controlRoutes(parts: ServerParts): Routes {
+  const { accounts, collection, credits, faults, projects, settings, works } = parts
   const accountOf = (body: JsonRecord) => {
     const account = accounts.byLogin(asString(body.account))
     if (!account) throw notFound()
@@ -44,6 +33,13 @@ export function controlRoutes({ accounts, collection, credits, faults, settings 
     account: body => {
       const { account: _login, id: _id, password: _password, ...change } = body
       accounts.update(accountOf(body).id, change)
+    },
+    /** {project, how: "lost" | "error"}: the project's run on the server ends so */
+    'end-run': body => {
+      const project = projects.get(asString(body.project))
+      if (!project) throw notFound()
+      works.stopProject(project.id)
+      projects.endRun(project, body.how === 'error' ? 'error' : 'lost')
     },
     /** {id, group}: where the shared collection shows an effect */
     'effect-group': body => {

@@ -34,7 +34,7 @@ const words = {
     short: 'The new password needs 8 characters or more.',
     changed: 'The password is changed. Sign in to Lumaquill again.',
     closed: 'The account is closed.',
-    dev: 'Development server',
+    dev: 'Development server. ',
     devHint: 'Its accounts are made up, and their password is “lumaquill”.',
     terms: 'Terms of use',
     termsText: [
@@ -73,7 +73,7 @@ const words = {
     short: '新密码至少需要 8 个字符。',
     changed: '密码已修改，请重新登录 Lumaquill。',
     closed: '账号已注销。',
-    dev: '开发服务器',
+    dev: '开发服务器。',
     devHint: '这里的账号都是虚构的，密码是“lumaquill”。',
     terms: '使用条款',
     termsText: [
@@ -289,6 +289,6 @@ footer { margin-top:16px; text-align:center; font-size:13px; color:var(--soft) }
 </style>
 </head>
 <body><main><div class="card">${logo}<h1>${title}</h1>${body}</div>
-<footer>${t.dev}. ${t.devHint}</footer></main></body>
+<footer>${t.dev}${t.devHint}</footer></main></body>
 </html>`
 }

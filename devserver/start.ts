@@ -4,24 +4,15 @@
 import { mkdirSync, realpathSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { createAccounts } from './accounts'
 import { aiChoiceRoutes } from './aiChoices'
-import { createCollection } from './collection'
 import { controlRoutes } from './control'
-import { createCredits } from './credits'
 import { dabcastRoutes } from './dabcast'
-import { createFaults } from './faults'
-import { openRising } from './files'
-import { createLibrary } from './library'
-import { createMemberEffects } from './memberEffects'
 import { pageRoutes } from './pages'
-import { createProjects } from './projects'
+import { createParts } from './parts'
 import { reportRoutes } from './reports'
 import { createFrame } from './routes'
-import { createSettings } from './settings'
-import { createWorks } from './work'
 
 export type DevserverOptions = {
   /** 0 takes any free port. */
@@ -35,33 +26,23 @@ export type Devserver = { address: string; close: () => Promise<void> }
 
 export async function startDevserver({ port, dataDir, workMs = 2000 }: DevserverOptions): Promise<Devserver> {
   mkdirSync(dataDir, { recursive: true })
-  const settings = createSettings({ workMs })
-  const faults = createFaults()
-  const rising = openRising(join(dataDir, 'rising.json'))
-  const accounts = createAccounts(dataDir, settings)
-  const credits = createCredits(dataDir, rising)
-  const works = createWorks({ dataDir, credits, rising, settings })
-  const projects = createProjects({ dataDir, rising, works })
-  const collection = createCollection({ dataDir, rising })
-  const library = createLibrary(collection)
-  const memberEffects = createMemberEffects(dataDir)
-
+  const parts = createParts(dataDir, { workMs })
   const answer = createFrame(
     [
-      accounts.routes,
-      credits.routes,
-      works.routes,
-      projects.routes,
-      collection.routes,
-      library.routes,
-      memberEffects.routes,
-      dabcastRoutes({ projects, works, library, memberEffects, settings }),
-      reportRoutes({ dataDir, works }),
+      parts.accounts.routes,
+      parts.credits.routes,
+      parts.works.routes,
+      parts.projects.routes,
+      parts.collection.routes,
+      parts.library.routes,
+      parts.memberEffects.routes,
+      dabcastRoutes(parts),
+      reportRoutes(parts),
       aiChoiceRoutes,
-      pageRoutes({ accounts, credits }),
-      controlRoutes({ accounts, collection, credits, faults, settings }),
+      pageRoutes(parts),
+      controlRoutes(parts),
     ],
-    { signedIn: accounts.signedIn, faults },
+    { signedIn: parts.accounts.signedIn, faults: parts.faults },
   )
 
   // Long uploads and long waits for the next piece of work are ordinary here.

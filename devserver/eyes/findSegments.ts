@@ -3,7 +3,7 @@
 // staying put and going again, which people and scenery do not do.
 
 import type { Language } from '../../shared/vocabulary'
-import { type ColourName, colourName, colourWord, hexOf, inkOf, type Rgb } from './colours'
+import { type ColourName, colourGap, colourName, colourWord, hexOf, inkOf, type Rgb } from './colours'
 import { type Box, boxOf, joined, overlap, type Raster, readRaster } from './raster'
 import { findWriting, readLine } from './readText'
 import { findShapes, newShare, type Shape, shareKept } from './shapes'
@@ -77,8 +77,8 @@ async function followWriting(
       picture ??= await readRaster(path, readPx)
       const text = await readLine(picture, corners)
       if ([...text].length < 2) continue
-      const shown = follow(small, index, box)
-      found.push({ ...shown, box, text, ...inkOf(picture, box) })
+      const look = inkOf(picture, box)
+      found.push({ ...follow(small, index, { box, ink: look.ink }), box, text, ...look })
     }
   }
   return joinSame(found)
@@ -99,44 +99,55 @@ function worthReading(small: Raster[], care: number): number[] {
   return [...chosen].sort((a, b) => a - b)
 }
 
-/** The stills before and after in which the same letters stand in the same place. */
-function follow(small: Raster[], index: number, box: Box): { first: number; last: number } {
-  const marks = edgesIn(small[index]!, box)
+/** The stills before and after in which the same letters stand, or bounce about, in the same place. */
+function follow(
+  small: Raster[],
+  index: number,
+  { box, ink }: { box: Box; ink: Rgb },
+): { first: number; last: number } {
+  const from = small[index]!
+  const marks = inkIn(from, box, ink)
+  const isThere = (to: Raster | undefined) => to !== undefined && bestKept(from, to, marks) > 0.6
   const reach = (way: 1 | -1) => {
     let at = index
-    for (let next = index + way; next >= 0 && next < small.length; next += way) {
-      // One still may be lost to a flash or a cut; two say that the writing has gone.
-      if (shareKept(small[index]!, small[next]!, marks) < 0.55) {
-        const after = small[next + way]
-        if (!after || shareKept(small[index]!, after, marks) < 0.55) break
-      }
-      at = next
+    // One still may be lost to a flash or a cut; two say that the writing has gone.
+    for (;;) {
+      if (isThere(small[at + way])) at += way
+      else if (isThere(small[at + 2 * way])) at += 2 * way
+      else return at
     }
-    return at
   }
   return { first: reach(-1), last: reach(1) }
 }
 
-const strongEdge = 48
+const moves = [0, 2, -2, 4, -4, 7, -7]
 
-function edgesIn({ rgb, widthPx, heightPx }: Raster, box: Box): number[] {
-  const marks: number[] = []
+function bestKept(from: Raster, to: Raster, marks: number[]): number {
+  let best = 0
+  for (const down of moves) {
+    for (const right of moves) {
+      best = Math.max(best, shareKept(from, to, marks, (down * from.widthPx + right) * 3))
+      if (best > 0.6) return best
+    }
+  }
+  return best
+}
+
+/** The pixels of the letters themselves: what lies around them stays when they go. */
+function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, ink: Rgb): number[] {
+  const marks: { at: number; gap: number }[] = []
   const [left, top] = [Math.max(0, Math.floor(box.x * widthPx)), Math.max(0, Math.floor(box.y * heightPx))]
-  const right = Math.min(widthPx - 1, Math.ceil((box.x + box.width) * widthPx))
-  const bottom = Math.min(heightPx - 1, Math.ceil((box.y + box.height) * heightPx))
+  const right = Math.min(widthPx, Math.ceil((box.x + box.width) * widthPx))
+  const bottom = Math.min(heightPx, Math.ceil((box.y + box.height) * heightPx))
   for (let y = top; y < bottom; y++) {
     for (let x = left; x < right; x++) {
       const at = (y * widthPx + x) * 3
-      let edge = 0
-      for (let channel = 0; channel < 3; channel++) {
-        const value = rgb[at + channel]!
-        const beside = Math.abs(rgb[at + 3 + channel]! - value)
-        edge = Math.max(edge, beside, Math.abs(rgb[at + widthPx * 3 + channel]! - value))
-      }
-      if (edge > strongEdge) marks.push(at)
+      marks.push({ at, gap: colourGap([rgb[at]!, rgb[at + 1]!, rgb[at + 2]!], ink) })
     }
   }
-  return marks
+  // Thin letters are blurred at this size; the best fifth of the place is theirs in any case.
+  marks.sort((a, b) => a.gap - b.gap)
+  return marks.filter(({ gap }, index) => gap < 50 || index < marks.length / 5).map(({ at }) => at)
 }
 
 /** Letters that change colour as they are spoken, or grow, were found several times. */

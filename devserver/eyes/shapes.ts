@@ -42,15 +42,20 @@ export function findShapes(stills: Raster[]): Shape[] {
 }
 
 /** How much of what stands at the marks in one still stands there in the other, too. */
-export function shareKept(from: Raster, to: Raster, marks: number[]): number {
+export function shareKept(from: Raster, to: Raster, marks: number[], moved = 0): number {
   if (marks.length === 0 || from.rgb.length !== to.rgb.length) return 0
   let kept = 0
-  for (const at of marks) if (gapAt(from.rgb, to.rgb, at) < changedGap) kept++
+  for (const at of marks) if (gapAt(from.rgb, to.rgb, at, at + moved) < changedGap) kept++
   return kept / marks.length
 }
 
-const gapAt = (a: Uint8Array, b: Uint8Array, at: number) =>
-  Math.max(Math.abs(a[at]! - b[at]!), Math.abs(a[at + 1]! - b[at + 1]!), Math.abs(a[at + 2]! - b[at + 2]!))
+/** Outside the picture nothing is like anything. */
+function gapAt(a: Uint8Array, b: Uint8Array, at: number, otherAt = at): number {
+  if (otherAt < 0 || otherAt >= b.length) return 255
+  const red = Math.abs(a[at]! - b[otherAt]!)
+  const green = Math.abs(a[at + 1]! - b[otherAt + 1]!)
+  return Math.max(red, green, Math.abs(a[at + 2]! - b[otherAt + 2]!))
+}
 
 /** The share of the picture that differs from before and then keeps still: high where a title has just come. */
 export function newShare(stills: Raster[], at: number): number {
@@ -128,18 +133,11 @@ function hasSharpRim({ rgb, widthPx }: Raster, marks: number[]): boolean {
       const outside = at + 2 * way
       if (outside < 0 || outside >= rgb.length) continue
       rim++
-      if (edgeBetween(rgb, at, outside) > 36) sharp++
+      if (gapAt(rgb, rgb, at, outside) > 36) sharp++
     }
   }
   return sharp > rim * 0.5
 }
-
-const edgeBetween = (rgb: Uint8Array, a: number, b: number) =>
-  Math.max(
-    Math.abs(rgb[a]! - rgb[b]!),
-    Math.abs(rgb[a + 1]! - rgb[b + 1]!),
-    Math.abs(rgb[a + 2]! - rgb[b + 2]!),
-  )
 
 function boxOfMarks(marks: number[], { widthPx, heightPx }: Raster): Box {
   let [left, right, top, bottom] = [widthPx, 0, heightPx, 0]
