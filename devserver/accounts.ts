@@ -88,11 +88,14 @@ export function createAccounts(dataDir: string, settings: Settings, now = Date.n
       ? timingSafeEqual(Buffer.from(password.hash, 'hex'), scryptSync(text, password.salt, 32))
       : text === seedPassword
 
-  /** A new sign-in ends the account's former one. Only another computer's copy is told that it was displaced. */
-  function openSession(account: Account, { device }: Visit): string {
+  /**
+   * A new sign-in ends the account's former one, unless it stands beside it. Only another computer's copy is told that
+   * it was displaced.
+   */
+  function openSession(account: Account, { device }: Pick<Visit, 'device'>, { beside = false } = {}): string {
     const token = secret()
     for (const session of sessions.value) {
-      if (session.account !== account.id || session.ended) continue
+      if (beside || session.account !== account.id || session.ended) continue
       session.ended = session.deviceId === device.id ? 'ended' : 'elsewhere'
     }
     sessions.value.push({
@@ -200,6 +203,7 @@ export function createAccounts(dataDir: string, settings: Settings, now = Date.n
     byLogin,
     update,
     signedIn,
+    openSession,
     endSessions,
     isWaiting: (request: string) => openSignIn(request) !== undefined,
 

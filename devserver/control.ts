@@ -13,7 +13,7 @@ export function controlRoutes(parts: ServerParts): Routes {
     return account
   }
 
-  const switches: Record<string, (body: JsonRecord) => unknown> = {
+  const switches: Record<string, (body: JsonRecord, visit: Visit) => unknown> = {
     /** {match, times?, delayMs?, silent?, status?, code?, body?, cutAfterBytes?}; see faults.ts */
     fault: body => {
       if (!faults.add(body)) throw badRequest()
@@ -29,6 +29,8 @@ export function controlRoutes(parts: ServerParts): Routes {
     'end-session': body => {
       accounts.endSessions(accountOf(body).id, body.how === 'elsewhere' ? 'elsewhere' : 'ended')
     },
+    /** {account}: a token for scripts, which leaves the account signed in where it is */
+    token: (body, visit) => ({ token: accounts.openSession(accountOf(body), visit, { beside: true }) }),
     /** {account, disabled?, role?, localAi?, runCommands?, name?} */
     account: body => {
       const { account: _login, id: _id, password: _password, ...change } = body
@@ -60,7 +62,7 @@ export function controlRoutes(parts: ServerParts): Routes {
         refuseOutsiders(visit)
         const turn = switches[visit.params.switch!]
         if (!turn) throw notFound()
-        return turn(await visit.json())
+        return turn(await visit.json(), visit)
       },
     },
   }
