@@ -1,0 +1,82 @@
+// The SRT file whose lines every subtitle effect is shown with, in place of the standard ones. The application keeps
+// one copy until the member goes back to those.
+
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import { isRecord } from '../../../shared/narrow'
+import { parseSrt } from '../../../shared/subtitles'
+import type { Handlers, PageId, Subtitles, SubtitlesImport } from '../../bridge/contract'
+import type { Shell } from '../../shell/shell'
+import { readJson, writeAtomic } from '../base/jsonFiles'
+
+const MAX_BYTES = 20 * 1024 * 1024
+
+type Deps = {
+  userDataDir: string
+  shell: { dialogs: Pick<Shell['dialogs'], 'open'>; windows: Pick<Shell['windows'], 'ofPage'> }
+}
+
+export function createImportedSubtitles({ userDataDir, shell }: Deps) {
+  const dir = join(userDataDir, 'subtitles')
+  const textFile = join(dir, 'current.srt')
+  const nameFile = join(dir, 'current.json')
+
+  async function importSubtitles(page: PageId): Promise<SubtitlesImport> {
+    const [file] = await shell.dialogs.open({
+      window: shell.windows.ofPage(page),
+      kinds: 'files',
+      many: false,
+      filters: [{ name: 'SubRip', extensions: ['srt'] }],
+    })
+    return file ? importSubtitleFile(file) : { ok: false, error: 'cancelled' }
+  }
+
+  async function importSubtitleFile(file: string): Promise<SubtitlesImport> {
+    try {
+      if ((await stat(file)).size > MAX_BYTES) return { ok: false, error: 'too-big' }
+      const text = decode(await readFile(file))
+      if (parseSrt(text).length === 0) return { ok: false, error: 'empty' }
+      const name = basename(file, extname(file))
+      mkdirSync(dir, { recursive: true })
+      writeAtomic(textFile, text)
+      writeAtomic(nameFile, JSON.stringify({ name }))
+      return { ok: true, subtitles: { name, text } }
+    } catch {
+      return { ok: false, error: 'unreadable' }
+    }
+  }
+
+  function readSubtitles(): Subtitles | null {
+    const kept = readJson(nameFile)
+    if (!isRecord(kept) || typeof kept.name !== 'string') return null
+    try {
+      return { name: kept.name, text: readFileSync(textFile, 'utf8') }
+    } catch {
+      return null
+    }
+  }
+
+  function clearSubtitles() {
+    for (const file of [textFile, nameFile]) rmSync(file, { force: true })
+  }
+
+  const handlers: Handlers<'subtitlesRead' | 'subtitlesImport' | 'subtitlesClear'> = {
+    subtitlesRead: () => readSubtitles(),
+    subtitlesImport: page => importSubtitles(page),
+    subtitlesClear: () => clearSubtitles(),
+  }
+
+  return { importSubtitles, importSubtitleFile, readSubtitles, clearSubtitles, handlers }
+}
+
+/** Subtitle files rarely say how they are encoded, and old Chinese ones are not UTF-8. */
+export function decode(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}

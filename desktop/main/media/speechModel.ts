@@ -1,0 +1,113 @@
+// The local speech model: half a gigabyte that is fetched once and kept.
+
+import { createWriteStream, existsSync } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { systemTar } from '../../../shared/platform'
+import { start } from './ffmpeg'
+
+const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'
+const FILES = ['encoder.int8.onnx', 'decoder.int8.onnx', 'joiner.int8.onnx', 'tokens.txt']
+const ARCHIVE_URL = `https://github.com/k2-fsa/sherpa-onnx/releases/download/asr-models/${NAME}.tar.bz2`
+const USUAL_BYTES = 487_000_000
+const STALL_MS = 60_000
+
+export type SpeechModelDeps = {
+  userDataDir: string
+  homeDir: string
+  archiveUrl?: string
+  /** How long a download may stand still. */
+  stallMs?: number
+}
+type OnProgress = (fraction: number) => void
+
+export function createSpeechModel({
+  userDataDir,
+  homeDir,
+  archiveUrl = ARCHIVE_URL,
+  stallMs = STALL_MS,
+}: SpeechModelDeps) {
+  const modelsDir = join(userDataDir, 'models')
+  const ownDir = join(modelsDir, NAME)
+  // Another tool on this computer may have fetched the same model.
+  const glintfoldDir = join(homeDir, '.cache', 'glintfold', 'parakeet', 'parakeet-tdt-0.6b-v3-int8')
+  const isComplete = (dir: string) => FILES.every(name => existsSync(join(dir, name)))
+
+  const modelReady = () => [ownDir, glintfoldDir].find(isComplete) ?? null
+
+  const listeners = new Set<OnProgress>()
+  const tell = (fraction: number) => {
+    for (const listener of listeners) listener(fraction)
+  }
+  let running: Promise<string> | null = null
+
+  /** One download serves everybody who waits for it, and it goes on when they no longer do. */
+  async function ensureModel(onProgress: OnProgress): Promise<string> {
+    const ready = modelReady()
+    if (ready) return ready
+    listeners.add(onProgress)
+    running ??= download().finally(() => {
+      running = null
+      listeners.clear()
+    })
+    return running
+  }
+
+  async function download(): Promise<string> {
+    const archive = join(modelsDir, `${NAME}.tar.bz2.part`)
+    const extracting = join(modelsDir, 'extracting')
+    await mkdir(modelsDir, { recursive: true })
+    await fetchArchive(archive)
+
+    await rm(extracting, { recursive: true, force: true })
+    await mkdir(extracting)
+    const tar = start(systemTar(), ['-xjf', archive, '-C', extracting], { input: 'ignore', output: 'ignore' })
+    const { exitCode } = await tar.ended
+    if (exitCode !== 0) throw new Error(`unpacking the model failed (${exitCode})`)
+
+    await rm(ownDir, { recursive: true, force: true })
+    const unpacked = join(extracting, NAME)
+    if (existsSync(unpacked)) await rename(unpacked, ownDir)
+    await Promise.all([extracting, archive].map(path => rm(path, { recursive: true, force: true })))
+    if (!isComplete(ownDir)) throw new Error('the model download is incomplete')
+    tell(1)
+    return ownDir
+  }
+
+  async function fetchArchive(file: string) {
+    const stalled = new AbortController()
+    const watch = setTimeout(() => stalled.abort(new Error('the model download stands still')), stallMs)
+    watch.unref()
+    try {
+      const response = await fetch(archiveUrl, { signal: stalled.signal })
+      if (!response.ok || !response.body) throw new Error(`model download failed (${response.status})`)
+      const size = Number(response.headers.get('content-length')) || USUAL_BYTES
+      let received = 0
+      async function* counted(pieces: AsyncIterable<Uint8Array>) {
+        for await (const piece of pieces) {
+          watch.refresh()
+          received += piece.length
+          tell(Math.min(0.99, received / size))
+          yield piece
+        }
+      }
+      await pipeline(
+        Readable.fromWeb(response.body as ReadableStream<Uint8Array>),
+        counted,
+        createWriteStream(file),
+        {
+          signal: stalled.signal,
+        },
+      )
+    } catch (error) {
+      throw stalled.signal.aborted ? stalled.signal.reason : error
+    } finally {
+      clearTimeout(watch)
+    }
+  }
+
+  return { modelReady, ensureModel }
+}
