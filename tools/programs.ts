@@ -6,7 +6,13 @@ import { existsSync } from 'node:fs'
 import { findBrowser, onPath } from '../desktop/shell/chromium/findBrowser'
 import { LABEL_FONT, SYSTEM } from '../shared/platform'
 
-type Need = { name: string; isHere: () => boolean; packages: Partial<Record<Manager, string[]>> }
+type Need = {
+  name: string
+  isHere: () => boolean
+  packages: Partial<Record<Manager, string[]>>
+  /** Nothing but a convenience fails without it: it is installed where that is easy and never asked for. */
+  optional?: true
+}
 type Manager = keyof typeof managers
 
 // Every command installs without questions. Names that a distribution does not know are left out beforehand.
@@ -28,7 +34,7 @@ const managers = {
 const needs: Need[] = [
   {
     name: 'ffmpeg',
-    isHere: () => onPath('ffmpeg') && onPath('ffprobe'),
+    isHere: () => onPath('ffmpeg') !== null && onPath('ffprobe') !== null,
     packages: {
       'apt-get': ['ffmpeg'],
       dnf: ['ffmpeg-free'],
@@ -58,13 +64,23 @@ const needs: Need[] = [
       pacman: ['noto-fonts-cjk', 'ttf-liberation'],
     },
   },
+  {
+    // Elsewhere speech is recognised by a model of half a gigabyte that has to be fetched first.
+    name: 'speech recognition',
+    isHere: () => SYSTEM !== 'linux' || onPath('pocketsphinx_continuous') !== null,
+    packages: { 'apt-get': ['pocketsphinx', 'pocketsphinx-en-us'] },
+    optional: true,
+  },
 ]
 
 export function installPrograms() {
-  const missing = needs.filter(need => !need.isHere())
+  const manager = (Object.keys(managers) as Manager[]).find(onPath)
+  const absent = needs.filter(need => !need.isHere())
+  const isEasy = ({ packages }: Need) =>
+    manager && rootPrefix() && packages[manager]?.every(name => isKnown(manager, name))
+  const missing = absent.every(need => need.optional) ? absent.filter(isEasy) : absent
   if (missing.length === 0) return
   const names = missing.map(need => need.name).join(', ')
-  const manager = (Object.keys(managers) as Manager[]).find(onPath)
   if (!manager) throw new Error(`Lumaquill needs ${names}. Please install them, then start again.`)
 
   const { install, asRoot, ...more } = managers[manager]
@@ -72,10 +88,10 @@ export function installPrograms() {
   const packages = missing.flatMap(need => need.packages[manager] ?? [])
   if (root) {
     console.log(`Installing ${names} with ${manager} …`)
-    if ('refresh' in more) run([...root, manager, ...more.refresh])
+    if ('refresh' in more && missing.some(need => !need.optional)) run([...root, manager, ...more.refresh])
     run([...root, manager, ...install, ...packages.filter(name => isKnown(manager, name))])
   }
-  const still = missing.filter(need => !need.isHere())
+  const still = missing.filter(need => !need.optional && !need.isHere())
   if (still.length === 0) return
   const command = [...(asRoot ? ['sudo'] : []), manager, ...install, ...packages].join(' ')
   console.error(`Lumaquill needs ${still.map(need => need.name).join(', ')}. Please run:\n\n  ${command}\n`)
@@ -93,7 +109,7 @@ function hasBrowser(): boolean {
 /** What to put before a command that needs root; null when that would ask for a password. */
 function rootPrefix(): string[] | null {
   if (process.getuid?.() === 0) return []
-  const sudo = onPath('sudo') && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
+  const sudo = onPath('sudo') !== null && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
   return sudo ? ['sudo', '-n'] : null
 }
 
