@@ -5,8 +5,7 @@ import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { SegmentKind } from '../../bridge/contract'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
-
-const RESULT = 'result.json'
+import { RESULT } from '../projects/projectFolders'
 
 /** `edit` answers the new list, or null to leave the file as it is. */
 function editStyles(dir: string, edit: (styles: unknown[]) => unknown[] | null) {

@@ -19,6 +19,7 @@ import { orCancelled } from '../base/cancelling'
 import { languageOf, linesOf, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
+import { SPEECH_LOCALES } from '../media/speech'
 import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
 import type { FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
@@ -27,7 +28,6 @@ import { around } from './scanPlan'
 import type { VideoFinderDeps } from './videoFinder'
 
 const SPEECH_MARGIN = 3
-const SPEECH_LOCALES = ['zh-CN', 'en-US']
 
 const failed = (status: number, code: string): ServerAnswer => ({ status, json: { code } })
 
@@ -219,22 +219,3 @@ export function createSecondStep(
 }
 
 const movedBy = (seconds: number, word: Word): Word => ({ ...word, s: word.s + seconds, e: word.e + seconds })
-
-export type Speech = {
-  /** The system's own speech program, where there is one. */
-  systemSpeech: () => string | null
-  recognize: (
-    program: string,
-    wavFile: string,
-    signal: AbortSignal,
-    onAssets: (fraction: number) => void,
-    onProgress: (fraction: number) => void,
-  ) => Promise<{ words: Word[]; locale: string | null }>
-  ensureModel: (onProgress: (fraction: number) => void) => Promise<string>
-  transcribe: (
-    rawFile: string,
-    modelDir: string,
-    signal: AbortSignal,
-    onProgress: (fraction: number) => void,
-  ) => Promise<Word[]>
-}

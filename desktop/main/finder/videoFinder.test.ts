@@ -9,8 +9,7 @@ import type { Word } from '../media/captionLines'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { finderHandlers } from './finderHandlers'
 import { createFinderRuns } from './finderRuns'
-import type { Speech } from './secondStep'
-import { createVideoFinder } from './videoFinder'
+import { createVideoFinder, type VideoFinderDeps } from './videoFinder'
 
 const PAGE = 'page'
 let clips = ''
@@ -76,7 +75,7 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
     },
     register: async () => ((await answers.register?.()) ?? null) as ServerAnswer | null,
   }
-  const speech: Speech = {
+  const speech: VideoFinderDeps['speech'] = {
     systemSpeech: () => null,
     recognize: () => never,
     ensureModel: async () => '/model',

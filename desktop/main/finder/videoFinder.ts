@@ -1,9 +1,10 @@
 import type { FoundElements, Hub } from '../../bridge/contract'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
+import type { createSpeech } from '../media/speech'
 import type { FinderRuns } from './finderRuns'
 import { createFirstStep } from './firstStep'
-import { createSecondStep, type Speech } from './secondStep'
+import { createSecondStep } from './secondStep'
 
 export type VideoFinderDeps = {
   projects: {
@@ -17,7 +18,7 @@ export type VideoFinderDeps = {
   reports: Pick<TaskReports, 'openTask' | 'taskOf' | 'taskSpan'>
   /** What the picture finder last found in a picture project. */
   shownElements: (id: string) => FoundElements | null
-  speech: Speech
+  speech: Pick<ReturnType<typeof createSpeech>, 'systemSpeech' | 'recognize' | 'ensureModel' | 'transcribe'>
   call: CallServer
   upload: UploadServer
   app: string
