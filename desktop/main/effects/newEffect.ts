@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import {
   DEFAULT_CANVAS,
   type EffectCanvas,
+  type EffectInfo,
   type EffectMeta,
   type EffectOrigin,
   type EffectTemplate,
@@ -100,18 +101,30 @@ export function originAsked(raw: unknown): EffectOrigin {
 export function renewEffect(copy: string, original: string): string | null {
   const file = readEffectFile(original, EFFECT_META)
   if (!file || 'problem' in file) return null
-  const from = isRecord(file.value) ? asString(file.value.id) : ''
   const id = newId()
-  const { formerly: _, ...info } = infoOf(file.value)
+  identifyCopy(copy, id, {
+    id: isRecord(file.value) ? asString(file.value.id) : '',
+    name: basename(original),
+    info: infoOf(file.value),
+  })
+  return id
+}
+
+/** The copy keeps how the original is described, and counts as unchanged from now on. */
+export function identifyCopy(
+  copy: string,
+  id: string,
+  original: { id: string; name: string; info: EffectInfo },
+) {
+  const { formerly: _, ...info } = original.info
   writeEffectMeta(copy, {
     lumaquill: 1,
     id,
-    origin: { kind: 'copy', from, name: basename(original) },
+    origin: { kind: 'copy', from: original.id, name: original.name },
     base: sourceHash(copy),
     ...info,
   } satisfies EffectMeta)
   pointPlayer(copy, id)
-  return id
 }
 
 /** A built page finds its fonts and pictures under the effect's id: every operation that gives a new id calls this. */

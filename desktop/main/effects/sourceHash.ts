@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs'
+import { type Dirent, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
 
@@ -7,7 +7,7 @@ import { EFFECT_META, TEMPLATE } from './effectFiles'
 export type SourceWalk = {
   /** Relative to the folder, with "/" between parts, sorted by code unit. */
   paths: string[]
-  modifiedMs: ReadonlyMap<string, number>
+  files: ReadonlyMap<string, Stats>
   /** Equal as long as no file was added, removed, resized or touched. */
   signature: string
 }
@@ -36,16 +36,16 @@ export function sourceFiles(folder: string): string[] {
 
 export function walkSources(folder: string): SourceWalk {
   const paths: string[] = []
-  const modifiedMs = new Map<string, number>()
+  const files = new Map<string, Stats>()
   const signature: string[] = []
   for (const path of sourceFiles(folder)) {
     const stats = statSync(join(folder, path), { throwIfNoEntry: false })
     if (!stats) continue
     paths.push(path)
-    modifiedMs.set(path, stats.mtimeMs)
+    files.set(path, stats)
     signature.push(`${path}:${stats.size}:${stats.mtimeMs}`)
   }
-  return { paths, modifiedMs, signature: signature.join('|') }
+  return { paths, files, signature: signature.join('|') }
 }
 
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')

@@ -17,7 +17,8 @@ function programPath(name: string): string {
 export const ffmpegPath = () => programPath('ffmpeg')
 export const ffprobePath = () => programPath('ffprobe')
 
-export type RunOptions = { cwd?: string }
+/** `env` is laid over the core's own. */
+export type RunOptions = { cwd?: string; env?: Record<string, string> }
 
 /**
  * Answers what the program writes to its standard output. An abort ends the program with everything that it
@@ -28,9 +29,9 @@ export async function run(
   args: string[],
   signal?: AbortSignal,
   onOutput?: (text: string) => void,
-  { cwd }: RunOptions = {},
+  { cwd, env }: RunOptions = {},
 ): Promise<string> {
-  const started = start(program, args, { signal, cwd, input: 'ignore', output: 'pipe' })
+  const started = start(program, args, { signal, cwd, env, input: 'ignore', output: 'pipe' })
   let output = ''
   started.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
     output += text
@@ -89,6 +90,7 @@ export async function pipeToFfmpeg(
 type StartOptions = {
   signal?: AbortSignal
   cwd?: string
+  env?: Record<string, string>
   input: 'ignore' | 'pipe'
   output: 'ignore' | 'pipe'
 }
@@ -99,10 +101,11 @@ process.on('exit', () => {
 })
 
 /** For programs whose exit code and complaints the caller reads itself. */
-export function start(program: string, args: string[], { signal, cwd, input, output }: StartOptions) {
+export function start(program: string, args: string[], { signal, cwd, env, input, output }: StartOptions) {
   if (signal?.aborted) throw new Error('cancelled')
   const child = spawn(program, args, {
     cwd,
+    env: { ...process.env, ...env },
     stdio: [input, output, 'pipe'],
     windowsHide: true,
     detached: !IS_WINDOWS, // a process group of its own, so that a kill reaches everything in it

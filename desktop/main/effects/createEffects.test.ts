@@ -1,0 +1,226 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { readMeta } from './effectFiles'
+import { sourceHash } from './sourceHash'
+import { testLibrary } from './testLibrary'
+
+const dataOf = (effects: { dir: string }[]) => effects.map(({ dir }) => basename(dir))
+
+test('a copy made in the file manager gets its own identity, whatever it is called', () => {
+  const { start, put, library } = testLibrary()
+  const sale = put('Sale', { meta: { keywords: ['title'], unsaved: true } })
+  mkdirSync(join(sale.dir, 'live'))
+  writeFileSync(join(sale.dir, 'live', 'index.html'), 'window.remotion_staticBase="/old/public";')
+  const { scan, find } = start()
+  scan()
+  cpSync(sale.dir, join(library, 'A sale'), { recursive: true })
+  const [copy, original] = scan()
+  expect([copy?.name, original?.name, original?.id]).toEqual(['A sale', 'Sale', sale.id])
+  expect(readMeta(copy!.dir)).toEqual({
+    lumaquill: 1,
+    id: copy!.id,
+    origin: { kind: 'copy', from: sale.id, name: 'Sale' },
+    keywords: ['标题'],
+  })
+  expect(readFileSync(join(copy!.dir, 'live', 'index.html'), 'utf8')).toContain(`"/${copy!.id}/public"`)
+
+  // The id goes with the folder.
+  renameSync(sale.dir, join(library, 'Offer'))
+  expect(find(sale.id)?.name).toBe('Offer')
+  expect(find(sale.id.toUpperCase())).toBeNull()
+})
+
+test('folders as people leave them', () => {
+  const { start, put, library, root } = testLibrary()
+  const { scan, listEffects, readGallery } = start()
+  const broken = put('Broken')
+  const before = scan()[0]!.id
+  writeFileSync(join(broken.dir, 'effect.json'), '{\n"lumaquill": 1,\n oops')
+  const bare = join(library, 'Group', 'Bare')
+  mkdirSync(join(bare, 'deeper', 'effect.json'), { recursive: true })
+  writeFileSync(join(bare, 'template.json'), '{"effects": [{"class": "a", "name": "A"}, 5]}')
+  expect(dataOf(scan())).toEqual(['Broken'])
+  writeFileSync(join(bare, 'content.json'), '{"cues": [{"class": "a", "lines": ["two words"]}, null]}')
+
+  const [first, second] = listEffects()
+  expect(first).toMatchObject({ id: before, name: 'Broken', changed: false, unfinished: false })
+  expect(first?.problems).toMatchObject([{ file: 'effect.json', line: 3 }])
+  expect(second).toMatchObject({
+    ...{ name: 'Bare', group: 'Group', cls: 'a', typeName: 'A', effects: 2, cues: 2, changed: false },
+    ...{
+      holds: ['1 行字', '每行约 2 词'],
+      source: false,
+      build: { state: 'none', errors: [] },
+      version: '-',
+    },
+  })
+  expect(readMeta(bare)).toMatchObject({ origin: { kind: 'new' }, base: sourceHash(bare) })
+
+  // What was readable once is shown for as long as the application runs.
+  writeFileSync(join(bare, 'content.json'), '{')
+  expect(listEffects()[1]).toMatchObject({ cues: 2, problems: [{ file: 'content.json' }], changed: true })
+  expect(readGallery(second!.id)?.content).toContain('two words')
+  expect(start().readGallery(second!.id)).toMatchObject({ content: '', problems: [{ file: 'content.json' }] })
+  rmSync(root, { recursive: true })
+  expect(scan()).toEqual([])
+})
+
+test('a changed effect is built once, a failing one not again until something changes', async () => {
+  const { start, put, change, pushed, library } = testLibrary()
+  const effects = start()
+  const { dir, id } = put('Title')
+  const cue = { id: 'effect_1', class: 'effect', start: 0, end: 2, words: 'new' }
+  const builtAt = () => readFileSync(join(dir, 'live', 'index.html'), 'utf8')
+
+  expect(effects.saveGalleryCue(id, { ...cue, class: 'other' })).toBe(false)
+  expect(effects.saveGalleryCue(id, { ...cue, end: 1 })).toBe(true)
+  expect(effects.saveGalleryCue(id, cue)).toBe(true)
+  await vi.waitFor(() => expect(pushed).toEqual([[id]]), 5000)
+  expect(effects.readGallery(id)).toMatchObject({ build: { state: 'ok' }, problems: [] })
+  expect(JSON.parse(effects.readGallery(id)!.content).cues).toEqual([cue])
+  const page = builtAt()
+  expect(await effects.ensureBuilt(dir)).toEqual({ ok: true, errors: [] })
+  expect(builtAt()).toBe(page)
+
+  // An agent's half sentence: told with its place, and tried again only when the file changes.
+  const source = join(dir, 'src', 'Effect.tsx')
+  const good = readFileSync(source, 'utf8')
+  writeFileSync(source, 'export const Effect = (')
+  for (const path of ['Effects/Title/src/Effect.tsx', 'Effects/Title/live/live.js', 'Effects/.tmp/x'])
+    change(path)
+  await vi.waitFor(() => expect(effects.readGallery(id)?.build.state).toBe('failed'), 5000)
+  expect(effects.readGallery(id)?.build.errors[0]).toMatch(/^src\/Effect\.tsx:1:/)
+  const pushes = pushed.length
+  expect((await effects.ensureBuilt(dir)).ok).toBe(false)
+  await wait(50)
+  expect(pushed.length).toBe(pushes)
+  expect((await effects.buildEffect(id)).ok).toBe(false)
+  expect(pushed.length).toBe(pushes + 1)
+  writeFileSync(source, good)
+  utimesSync(source, new Date(), new Date(Date.now() + 5))
+
+  // Renamed while it is built: no ghost of the old folder.
+  const building = effects.ensureBuilt(dir)
+  await wait(1)
+  expect(effects.renameEffect(id, 'Headline')).toEqual({ id, name: 'Headline' })
+  expect((await building).ok).toBe(false)
+  expect(existsSync(dir)).toBe(false)
+  expect((await effects.ensureBuilt(join(library, 'Headline'))).ok).toBe(true)
+  expect(effects.effectAtDir(join(library, 'Headline'))?.id).toBe(id)
+  expect(await effects.buildEffect(join(library, 'nowhere'))).toEqual({
+    ok: false,
+    errors: ['no such effect'],
+  })
+})
+
+test('pages get the player, its fonts and its pictures, and nothing else', async () => {
+  const { start, put, library } = testLibrary()
+  const { galleryResponse, serveStaged, buildEffect } = start()
+  const { dir, id } = put('Title')
+  await buildEffect(id)
+  mkdirSync(join(dir, 'public'))
+  writeFileSync(join(dir, 'public', 'a b.png'), 'png')
+  writeFileSync(join(dir, 'public', 'index.html'), 'plain')
+  writeFileSync(join(dir, 'public', 'notes.txt'), 'text')
+  const get = async (path: string) => galleryResponse({ path, range: null })
+
+  const page = await get(`/${id}/live/index.html`)
+  expect(page.headers).toEqual({ 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache' })
+  expect(page.body).toMatch(/lumaquill-time[\s\S]*<\/script>$/)
+  expect((await get(`/${id}/public/index.html`)).headers['content-length']).toBe('5')
+  expect((await get(`/${id}/public/a%20b.png`)).headers['content-type']).toBe('image/png')
+  const refused = [
+    ...['live/../effect.json', 'live/%2e%2e%2feffect.json', 'live/%2e%2e/effect.json', 'live/%zz.js'],
+    ...['public/notes.txt', 'src/index.html', 'live', 'public/none.png'],
+  ]
+  for (const path of refused) expect([path, (await get(`/${id}/${path}`)).status]).toEqual([path, 404])
+
+  const end = serveStaged('staged-1', join(library, 'Title'))
+  expect((await get('/staged-1/live/live.js')).status).toBe(200)
+  end()
+  expect((await get('/staged-1/live/live.js')).status).toBe(404)
+})
+
+test('copies, new names, removals and groups', async () => {
+  const { start, put, library, trashDir, pushed, opened } = testLibrary()
+  const effects = start()
+  const sale = put('Sale', {
+    group: 'Shop',
+    meta: { formerly: ['0123456789#a'], kind: 'flower', unsaved: true },
+  })
+  mkdirSync(join(sale.dir, 'output'))
+  writeFileSync(join(sale.dir, '.DS_Store'), '')
+  await effects.buildEffect(sale.id)
+
+  const copy = (await effects.copyEffect(sale.id, ' Sale '))!
+  expect(copy.name).toBe('Sale 2')
+  const copyDir = effects.effectDir(copy.id)!
+  expect([existsSync(join(copyDir, 'output')), existsSync(join(copyDir, '.DS_Store'))]).toEqual([
+    false,
+    false,
+  ])
+  expect(readMeta(copyDir)).toEqual({
+    ...{ lumaquill: 1, id: copy.id, kind: 'flower', base: sourceHash(copyDir) },
+    origin: { kind: 'copy', from: sale.id, name: 'Sale' },
+  })
+  expect(effects.readGallery(copy.id)?.build.state).toBe('ok') // the copied player counts as new
+  expect(pushed.at(-1)).toEqual([copy.id])
+
+  expect(effects.renameEffect(copy.id, 'Sale')).toEqual({ id: copy.id, name: 'Sale 3' })
+  expect(effects.renameEffect(copy.id, ' ')).toBeNull()
+  expect(effects.renameGroup('Shop', 'Market/1')).toEqual({ name: 'Market-1' })
+  expect(effects.renameGroup('../Effects', 'x')).toBeNull()
+  expect(await effects.revealGroup('Market-1')).toBe(true)
+  expect(opened).toEqual([join(library, 'Market-1')])
+
+  // Several at once, as when the window closes. The last one takes its empty group along.
+  writeFileSync(join(library, 'Market-1', '.DS_Store'), '')
+  expect(await Promise.all([sale.id, copy.id, 'ffffffffff'].map(effects.removeGallery))).toEqual([
+    true,
+    true,
+    false,
+  ])
+  expect([existsSync(join(library, 'Market-1')), existsSync(join(trashDir, '1 Sale'))]).toEqual([false, true])
+
+  put('One', { group: 'Others' })
+  effects.scan()
+  expect([await effects.removeGroup('Others'), await effects.removeGroup('Others')]).toEqual([true, false])
+  expect(effects.scan()).toEqual([])
+})
+
+test('made effects wait in their project until they are saved', () => {
+  const { start, put, projectFolders } = testLibrary()
+  const effects = start()
+  const made = (project: string) => ({ origin: { kind: 'made' as const, project }, meta: { unsaved: true } })
+  const [kept, lost, own] = [
+    put('Kept', made('p_1')),
+    put('Lost', made('p_gone')),
+    put('Own', made('howto_pic')),
+  ]
+  projectFolders.set('p_1', '/somewhere')
+  const unsaved = () => effects.listEffects().map(view => view.unsaved)
+  expect(unsaved()).toEqual([true, false, false])
+  expect(effects.unsavedOf('p_1').map(effect => effect.id)).toEqual([kept.id])
+  expect([effects.isHowtoEffect(own.id), effects.isHowtoEffect(kept.id)]).toEqual([true, false])
+  expect(effects.saveToMine([kept.id, lost.id, 7])).toEqual([kept.id, lost.id])
+  expect([effects.saveToMine([kept.id]), unsaved()]).toEqual([[], [false, false, false]])
+
+  expect(effects.setEffectSection(kept.id, 'other')).toBe(false)
+  expect(effects.setEffectSection(kept.id, 'subtitle')).toBe(true)
+  expect(effects.listEffects('en')[0]).toMatchObject({
+    section: 'subtitle',
+    origin: { kind: 'made', project: 'p_1' },
+  })
+  expect(effects.listEffects('fr') && effects.pageLanguage()).toBe('en')
+})

@@ -1,0 +1,258 @@
+// The member's effects: folders that a person, an agent or a file manager may change at any moment. The library
+// notices, builds them, draws their pictures and plays them.
+
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { createEffectBuild } from '../../../shared/effectBuild'
+import { SECTIONS } from '../../../shared/effectFormat'
+import type { EffectView, GalleryRead, NamesLanguage } from '../../bridge/contract'
+import type { Shell } from '../../shell/shell'
+import { HOWTO } from '../base/projectIds'
+import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
+import type { Runner } from '../jobs/exportQueue'
+import type { Projects } from '../projects/createProjects'
+import { createBuilds } from './builds'
+import { createBusyMarks } from './busyMarks'
+import { createDownloads } from './downloadPack'
+import { createTrackDrawing } from './drawTrack'
+import { LIVE_SOURCE } from './effectFiles'
+import { createEffectIndex } from './effectIndex'
+import { createEffectReader } from './effectTexts'
+import { createEffectViews, isListed, listEntry } from './effectViews'
+import { createExports, outputDir } from './exportEffects'
+import { createFolderActions, workDir, writeInfo } from './folderActions'
+import { lookAt, versionOf } from './folderLook'
+import { createGalleryResponse } from './galleryResponse'
+import { createEffectScan, type Effect } from './scanEffects'
+import { createEffectListSending } from './sendEffectList'
+import { createStage } from './stage'
+import { createStills } from './stills'
+import { createUploads } from './uploadPack'
+import { createChangeGathering } from './watchEffects'
+
+export type EffectsDeps = {
+  /** The application's folder, which holds the framework and the fonts of effects. */
+  appDir: string
+  shell: Pick<Shell, 'openOffscreen' | 'folder'> & { files: Pick<Shell['files'], 'trash' | 'open'> }
+  projects: Pick<Projects, 'projectsRoot' | 'rootReady' | 'folderOf' | 'onEffectsChange'>
+  server: { callServer: CallServer; uploadServer: UploadServer; serverFile: ServerFile }
+  /** The signed-in member's id. */
+  member: () => string | null
+  /** An empty list says that something changed which has no id any more. */
+  onEffectsChanged: (ids: string[]) => void
+}
+
+const NO_EFFECT = { ok: false, errors: ['no such effect'] }
+const NO_SOURCE = {
+  ok: false,
+  errors: ['src/Live.tsx is missing: this effect has no source to build'],
+}
+
+export type Effects = ReturnType<typeof createEffects>
+
+export function createEffects({ appDir, shell, projects, server, member, onEffectsChanged }: EffectsDeps) {
+  const root = () => (projects.rootReady() ? projects.projectsRoot() : null)
+  let language: NamesLanguage = 'zh'
+
+  const busy = createBusyMarks()
+  const { read, readTexts } = createEffectReader()
+  const scanEffects = createEffectScan({ read })
+  const index = createEffectIndex(() => {
+    const folder = root()
+    return folder ? scanEffects(folder) : []
+  })
+  const { find, findDir } = index
+
+  const { buildEffectFolder, bundlePage, followClock } = createEffectBuild(appDir)
+  const builds = createBuilds({
+    buildEffectFolder,
+    onBuilt(effect, ok) {
+      onEffectsChanged([effect.id])
+      if (ok) stills.scheduleStills(effect)
+    },
+  })
+  const openStage = createStage(shell)
+  const stills = createStills({
+    openStage,
+    readTexts,
+    busy,
+    onDrawn: effect => onEffectsChanged([effect.id]),
+  })
+  const viewOf = createEffectViews({
+    readTexts,
+    builds,
+    stillsOf: stills.stillsOf,
+    folderOf: projects.folderOf,
+  })
+  const list = createEffectListSending({ callServer: server.callServer, member })
+  const gallery = createGalleryResponse({ find, followClock })
+  const actions = createFolderActions({
+    root,
+    index,
+    builds,
+    busy,
+    files: shell.files,
+    changed: onEffectsChanged,
+  })
+  const { buildIfNeeded } = builds
+  const drawEffectTrack = createTrackDrawing({ find, buildIfNeeded, openStage, busy })
+  const exports = createExports({
+    find,
+    readTexts,
+    buildIfNeeded,
+    openStage,
+    busy,
+    drawEffectTrack,
+    downloadsDir: () => shell.folder('downloads'),
+  })
+  const downloads = createDownloads({
+    root,
+    find,
+    busy,
+    ...server,
+    installed({ id, dir }) {
+      builds.forget(dir)
+      index.scan()
+      onEffectsChanged([id])
+    },
+  })
+  const uploadGallery = createUploads({
+    root,
+    find,
+    busy,
+    ensureBuilt: builds.ensureBuilt,
+    readTexts,
+    viewOf,
+    exportCue: exports.exportCue,
+    ...server,
+  })
+
+  const changes = createChangeGathering(names => {
+    const effects = index.scan().filter(({ group, name }) => names.has('') || names.has(group || name))
+    for (const effect of effects) builds.scheduleBuild(effect)
+    onEffectsChanged(effects.map(effect => effect.id))
+  })
+
+  function listEffects(names?: unknown): EffectView[] {
+    if (names === 'zh' || names === 'en') language = names
+    const listed: object[] = []
+    const views = index.scan().map(effect => {
+      const look = lookAt(effect.dir)
+      const need = builds.buildNeeded(effect.dir, look)
+      const view = viewOf(effect, look, need)
+      if (need?.needed) builds.scheduleBuild(effect)
+      else if (view.build.state !== 'building') stills.scheduleStills(effect, look)
+      if (isListed(view)) listed.push(listEntry(view, readTexts(effect.dir), look))
+      return view
+    })
+    list.sendList(listed)
+    return views
+  }
+
+  function readGallery(id: unknown): GalleryRead | null {
+    const effect = find(id)
+    if (!effect) return null
+    builds.scheduleBuild(effect, 0)
+    const { template, content, problems } = readTexts(effect.dir)
+    return {
+      template: template?.text ?? '',
+      content: content?.text ?? '',
+      version: versionOf(effect.dir),
+      problems: [...effect.problems, ...problems],
+      build: builds.buildStateOf(effect.dir),
+    }
+  }
+
+  function setEffectSection(id: unknown, wanted: unknown): boolean {
+    const effect = find(id)
+    const section = SECTIONS.find(one => one === wanted)
+    if (!effect || !section || !writeInfo(effect.dir, { section })) return false
+    index.scan()
+    onEffectsChanged([effect.id])
+    return true
+  }
+
+  const hasSource = (effect: Effect) => existsSync(join(effect.dir, LIVE_SOURCE))
+  const uploadRunner: Runner = async ([id], context) => {
+    const answer = await uploadGallery(id, context)
+    return answer.ok ? { ok: true } : answer
+  }
+
+  return {
+    startEffects() {
+      projects.onEffectsChange(changes.onChange)
+      const folder = root()
+      // What an earlier run was in the middle of.
+      if (folder) rmSync(workDir(folder), { recursive: true, force: true })
+    },
+    close() {
+      for (const part of [changes, list, builds, stills, downloads]) part.close()
+    },
+
+    scan: index.scan,
+    find,
+    listEffects,
+    viewOf,
+    readGallery,
+    setEffectSection,
+    effectDir: (id: unknown) => find(id)?.dir ?? null,
+    effectNameOf: (id: unknown) => find(id)?.name ?? null,
+    effectAtDir(folder: string) {
+      const effect = findDir(folder)
+      return effect && { id: effect.id, version: versionOf(effect.dir) }
+    },
+    unsavedOf: (project: string) =>
+      index
+        .scan()
+        .filter(({ unsaved, origin }) => unsaved && origin.kind === 'made' && origin.project === project),
+    isHowtoEffect(id: unknown) {
+      const origin = find(id)?.origin
+      return origin?.kind === 'made' && origin.project === HOWTO
+    },
+    /** The language in which the page lists effects: new ones are named in it. */
+    pageLanguage: () => language,
+
+    ...gallery,
+    bundlePage,
+    openStage,
+
+    /** Takes an id or a folder, and builds whether or not anything changed. */
+    async buildEffect(which: string) {
+      const effect = find(which) ?? findDir(which)
+      if (!effect) return NO_EFFECT
+      return hasSource(effect) ? builds.buildNow(effect) : NO_SOURCE
+    },
+    async ensureBuilt(folder: string) {
+      const effect = findDir(folder)
+      return effect ? builds.ensureBuilt(effect) : NO_EFFECT
+    },
+
+    /** Writes a full-size picture of the effect. */
+    async drawEffect(id: string, target: string): Promise<boolean> {
+      const effect = find(id)
+      if (!effect) return false
+      await buildIfNeeded(effect)
+      return stills.drawEffect(effect, target)
+    },
+    /** Whether the effect moves, as its present player plays it. Null when that cannot be told. */
+    async effectMoves(folder: string): Promise<boolean | null> {
+      const effect = findDir(folder)
+      return effect && stills.effectMoves(effect)
+    },
+
+    ...actions,
+    showOutput(id: unknown): boolean {
+      const effect = find(id)
+      if (!effect || !existsSync(outputDir(effect))) return false
+      void shell.files.open(outputDir(effect))
+      return true
+    },
+
+    drawEffectTrack,
+    exportedEffect: exports.exportedEffect,
+    downloadGallery: downloads.downloadGallery,
+    cancelGalleryDownload: downloads.cancelGalleryDownload,
+    uploadGallery,
+    runners: { ...exports.runners, 'effect-upload': uploadRunner },
+  }
+}

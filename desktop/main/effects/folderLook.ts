@@ -1,0 +1,42 @@
+import { type Stats, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { CONTENT, EFFECT_META, TEMPLATE } from './effectFiles'
+import { type SourceWalk, walkSources } from './sourceHash'
+
+/** One look at an effect folder, for everybody who asks about it in the same moment. */
+export type FolderLook = {
+  walk: SourceWalk
+  meta: Stats | null
+  template: Stats | null
+  content: Stats | null
+  /** The built live.js. */
+  player: Stats | null
+}
+
+export function lookAt(folder: string): FolderLook {
+  const walk = walkSources(folder)
+  return {
+    walk,
+    meta: statsOf(join(folder, EFFECT_META)),
+    template: walk.files.get(TEMPLATE) ?? null,
+    content: walk.files.get(CONTENT) ?? null,
+    player: statsOf(join(folder, 'live', 'live.js')),
+  }
+}
+
+export function statsOf(file: string): Stats | null {
+  try {
+    return statSync(file, { throwIfNoEntry: false }) ?? null
+  } catch {
+    return null // a folder on the way turned into a file, or may not be entered
+  }
+}
+
+/** Equal texts mean an unchanged file: its time and size, short enough for an address. */
+export const markOf = (stats: Stats | null) =>
+  stats ? `${Math.round(stats.mtimeMs).toString(36)}.${stats.size.toString(36)}` : '-'
+
+/** Changes with every build of the player. Every address of it carries this. */
+export const versionOf = (folder: string) => markOf(statsOf(join(folder, 'live', 'live.js')))
+
+export const bornAtMs = (stats: Stats | null) => (stats ? Math.round(stats.birthtimeMs || stats.mtimeMs) : 0)
