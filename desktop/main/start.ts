@@ -3,6 +3,7 @@
 
 import { mkdirSync } from 'node:fs'
 import type { Shell, WindowOptions } from '../shell/shell'
+import { effectHandlers } from './effects/effectHandlers'
 import { answerCalls } from './frame/answerCalls'
 import { appKind, LINK_SCHEMES, serverAddress, userDataDir } from './frame/appKind'
 import { createFrame } from './frame/frame'
@@ -12,6 +13,7 @@ import { type Mockup, startMockup } from './frame/mockup'
 import { resolveLang } from './frame/preferences'
 import { createRyScheme } from './frame/ryScheme'
 import { answerSecondStarts } from './frame/secondStarts'
+import { startEffects } from './frame/startEffects'
 import { startJobs } from './frame/startJobs'
 import { projectCalls, projectSources, startProjects } from './frame/startProjects'
 import { exportHandlers } from './jobs/exportHandlers'
@@ -37,16 +39,24 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
 
   const jobs = startJobs(frame)
   const projects = startProjects(frame)
+  const effects = startEffects(frame, projects)
 
-  shell.scheme.serve(createRyScheme({ serverFile: frame.client.serverFile, ...projectSources(projects) }))
+  shell.scheme.serve(
+    createRyScheme({
+      serverFile: frame.client.serverFile,
+      galleryResponse: effects.galleryResponse,
+      ...projectSources(projects),
+    }),
+  )
   answerCalls(
     shell.bridge,
     frameCalls(frame, { projectList: projects.reconcile, chat: () => {} }),
     projectCalls(frame, projects),
     exportHandlers(jobs.queue, projects.videoPathOf),
+    effectHandlers(effects, jobs.queue, shell.bridge.push),
   )
   jobs.queue.startExports({
-    runners: {},
+    runners: { ...effects.runners },
     lang: () => resolveLang(frame.preferences.current().lang, shell.languages()),
     makeWay: () => 'api',
   })

@@ -182,8 +182,12 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     startEffects() {
       projects.onEffectsChange(changes.onChange)
       const folder = root()
-      // What an earlier run was in the middle of.
-      if (folder) rmSync(workDir(folder), { recursive: true, force: true })
+      try {
+        // What an earlier run was in the middle of.
+        if (folder) rmSync(workDir(folder), { recursive: true, force: true })
+      } catch {
+        // Held by another program: it only takes space until the next start.
+      }
     },
     close() {
       for (const part of [changes, list, builds, stills, downloads]) part.close()
