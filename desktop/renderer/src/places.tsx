@@ -1,9 +1,8 @@
 // What the frame of the window shows and asks of the other areas of the page. A line here stands in for an area
 // until that exists and then gives way to it; nothing else in the frame changes:
 //   export { Gallery } from './gallery/Gallery'
-import type { HTMLAttributes } from 'react'
 import { type ColumnSize, ResizableSidebar } from '../../../kits/sidebar/ResizableSidebar'
-import type { AdminPageEntry, ExportTask, Project } from '../../bridge/contract'
+import type { AdminPageEntry, Project } from '../../bridge/contract'
 import { LogoMark } from './components/Logo'
 import { createStore } from './createStore'
 import type { HubTab } from './store'
@@ -24,26 +23,12 @@ export const Gallery = ({ web }: { web: boolean }) => (
 )
 export const loadGallery = async () => {}
 export const LocationMenu = nothing
-export const aiItemAttrs = (item: { path: string; key?: string; label?: string }) =>
-  ({
-    'data-ai-item': item.path,
-    'data-ai-item-key': item.key,
-    'data-ai-item-label': item.label,
-  }) as HTMLAttributes<HTMLElement>
+export { aiItemAttrs } from './lib/aiItem'
 
 // Projects
-export type LocalFacts = { here?: boolean; dir?: string | null; step?: string }
-export const { get: getProjects, use: useProjects } = createStore({
-  projects: [] as Project[],
-  local: {} as Record<string, LocalFacts>,
-  unseen: {} as Record<string, true>,
-})
-export const HOWTO = 'howto_pic'
-export const loadProjects = async () => {}
-export const watchProgress = () => () => {}
-export const isPicture = ({ fileName }: Project) => /\.(jpe?g|png|webp)$/i.test(fileName ?? '')
-export const projectItem = ({ name }: Project, dir?: string | null) =>
-  dir ? aiItemAttrs({ path: `${dir}/`, label: name }) : {}
+export { loadProjects, watchProgress } from './projects/loadProjects'
+export { HOWTO, isPicture, projectItem } from './projects/marks'
+export { getProjects, useProjects } from './projects/store'
 export const ProjectPage = () => <OnItsWay title={useStrings().projects} />
 export const ProjectHeader = nothing
 export const ProjectMenu = nothing as (props: { project: Project; uiId: string }) => null
@@ -69,15 +54,12 @@ export const Chat = ({ size }: { size: ColumnSize }) => {
 export const unsentBoxes = () => 0
 
 // Tasks
-export type Work = { kind: 'find' | 'extract' | 'add'; p: number }
-const noWork = new Map<string, Work>()
-export const useWork = () => noWork
-export const Ring = nothing as (props: { p: number }) => null
+export { exportsNow, isActive } from './tasks/exports'
+export { Ring } from './tasks/progress'
+export { useWork } from './tasks/useWork'
 export const TasksPage = () => <OnItsWay title={useStrings().tabs.tasks} />
 export const TasksRow = nothing
 export const loadTaskRuns = async () => {}
-export const exportsNow = (): ExportTask[] => []
-export const isActive = ({ state }: ExportTask) => state === 'queued' || state === 'running'
 
 // Tutorial and guides
 const howto = createStore({ hidden: false })
