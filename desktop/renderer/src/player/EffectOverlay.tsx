@@ -1,0 +1,148 @@
+// An effect drawn live: its own page in a frame, led by the clock of the player it lies in.
+import { RotateCw } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { cn } from '../../../../kits/cn'
+import type { Cue } from '../../../../shared/effectFormat'
+import { isRecord } from '../../../../shared/narrow'
+import { ryAddress } from '../bridge'
+import { Button } from '../components/ui/button'
+import { galleryUrl } from '../effects/pack'
+import { useStrings } from '../words/useStrings'
+import type { FilmClock } from './clock'
+import { EffectPicker } from './EffectPicker'
+import { isHarmlessReport } from './pickSession'
+
+/** The page has its own controls in this much of its bottom. The frame is taller by it, so that they are cut off. */
+export const CONTROLS_STRIP = 96
+
+export type LiveEffect = {
+  pack: string
+  /** The version of the built player; a new one loads a new page. */
+  version: string
+  cue: Cue
+  still?: boolean
+}
+
+export function EffectOverlay(
+  props: LiveEffect & {
+    ratio: number
+    uiId: string
+    /** Without one the page plays by itself. */
+    clock?: FilmClock
+    pick?: boolean
+    /** The clock's time at which the cue begins. */
+    offset?: number
+    /** It goes on running unseen. */
+    hidden?: boolean
+    onReady?: () => void
+  },
+) {
+  const {
+    pack,
+    version,
+    cue,
+    still = false,
+    ratio,
+    uiId,
+    clock,
+    pick = false,
+    offset = 0,
+    hidden,
+    onReady,
+  } = props
+  const frame = useRef<HTMLIFrameElement>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [reloads, setReloads] = useState(0)
+  const newest = useRef({ cue, offset, onReady })
+  useLayoutEffect(() => {
+    newest.current = { cue, offset, onReady }
+  })
+  const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
+
+  const post = (message: object) => frame.current?.contentWindow?.postMessage(message, '*')
+  const postTime = (time: number) =>
+    post({ type: 'lumaquill-time', time: Math.max(0, time - newest.current.offset) })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest reads what is newest
+  useLayoutEffect(() => {
+    const onMessage = ({ source, data }: MessageEvent) => {
+      if (source === null || source !== frame.current?.contentWindow || !isRecord(data)) return
+      if (data.type === 'sceneforge-ready') {
+        post({ type: 'sceneforge-cue', cue: newest.current.cue })
+        if (clock) postTime(clock.time)
+        newest.current.onReady?.()
+      } else if (data.type === 'sceneforge-error' && clock && !isHarmlessReport(String(data.message))) {
+        setFailure(String(data.message))
+      }
+    }
+    addEventListener('message', onMessage)
+    return () => removeEventListener('message', onMessage)
+  }, [clock])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for each cue
+  useLayoutEffect(() => {
+    if (clock) post({ type: 'sceneforge-cue', cue })
+  }, [clock, cue])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new frame has not heard the time yet
+  useEffect(() => clock?.onTime(postTime), [clock, address, reloads])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure belongs to the page that reported it
+  useEffect(() => setFailure(null), [address])
+
+  return (
+    <div
+      data-ui-id={uiId}
+      className="pointer-events-none absolute inset-0 flex items-center justify-center"
+      style={{ containerType: 'size' }}
+    >
+      <div
+        className={cn('relative shrink-0 overflow-hidden', hidden && 'opacity-0')}
+        style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}
+      >
+        {pick && clock && (
+          <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
+        )}
+        <iframe
+          key={`${address} ${reloads}`}
+          ref={frame}
+          src={ryAddress(address)}
+          title=""
+          tabIndex={-1}
+          sandbox="allow-scripts allow-same-origin"
+          style={{
+            colorScheme: 'light',
+            top: -CONTROLS_STRIP,
+            height: `calc(100% + ${2 * CONTROLS_STRIP}px)`,
+          }}
+          className="absolute left-0 w-full border-0"
+        />
+      </div>
+      {failure !== null && (
+        <FailureNotice
+          message={failure}
+          onReload={() => {
+            setFailure(null)
+            setReloads(count => count + 1)
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+function FailureNotice({ message, onReload }: { message: string; onReload: () => void }) {
+  const { gallery } = useStrings()
+  return (
+    <div
+      data-ui-id="gallery-live-notice"
+      onPointerDown={event => event.stopPropagation()}
+      className="pointer-events-auto absolute inset-0 z-3 flex cursor-default flex-col items-center justify-center gap-2 bg-black/75 p-4 text-center text-white"
+    >
+      <p className="font-medium">{gallery.liveFailed}</p>
+      <p className="wrap-anywhere line-clamp-6 select-text text-white/70 text-xs">{message}</p>
+      <Button variant="secondary" size="xs" data-ui-id="gallery-live-reload" onClick={onReload}>
+        <RotateCw />
+        {gallery.reload}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,120 @@
+// The large player of an effect's page, and how it stands beside the details.
+import { createContext, type ReactNode, useContext, useEffect } from 'react'
+import { cn } from '../../../../kits/cn'
+import { ryAddress } from '../bridge'
+import { useStrings } from '../words/useStrings'
+import { useFilmClock, useFilmClockState } from './clock'
+import { EffectOverlay, type LiveEffect } from './EffectOverlay'
+import { FilmPlayer } from './FilmPlayer'
+import { tap } from './picks'
+
+/** True inside the gallery's narrow column, where player and details share one scrolling page. */
+export const EffectLayoutStacked = createContext(false)
+
+const SHORTEST_SECONDS = 0.1
+export const cueSeconds = ({ start, end }: { start: number; end: number }) =>
+  Math.max(SHORTEST_SECONDS, end - start)
+
+/** Loops, without sound, a clip or the effect itself; or shows a still picture. */
+export function EffectPlayer(props: {
+  clip?: string | null
+  live?: LiveEffect | null
+  still?: string | null
+  ratio: number
+}) {
+  const { clip, live, still, ratio } = props
+  const { gallery } = useStrings()
+  const stacked = useContext(EffectLayoutStacked)
+  const clock = useFilmClockState(useFilmClock(30))
+  const plays = Boolean(clip || live)
+  const length = live && cueSeconds(live.cue)
+  const cueId = live?.cue.id
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it first shows
+  useEffect(() => {
+    clock.repeat = true
+    if (plays) clock.play()
+  }, [clock])
+  useEffect(() => {
+    if (length) clock.setDuration(length)
+  }, [clock, length])
+  useEffect(() => {
+    if (cueId !== undefined) clock.seek(0)
+  }, [clock, cueId])
+
+  let overlay: ReactNode
+  if (live) {
+    overlay = <EffectOverlay {...live} ratio={ratio} clock={clock} uiId="gallery-live-player" pick />
+  } else if (!clip && still) {
+    overlay = (
+      <img
+        src={ryAddress(still)}
+        alt=""
+        draggable={false}
+        className="absolute inset-0 size-full object-contain"
+      />
+    )
+  }
+  return (
+    <FilmPlayer
+      clock={clock}
+      uiId="gallery-effect"
+      ratio={ratio}
+      fit={stacked ? 'width' : 'box'}
+      sound={false}
+      panes={[
+        {
+          id: 'effect',
+          checker: true,
+          layers: clip ? [clip] : [],
+          drawn: Boolean(live),
+          overlay,
+          empty: gallery.noPreview,
+          ...(live && { onTap: tap }),
+        },
+      ]}
+    />
+  )
+}
+
+export function EffectLayout({ stage, children }: { stage: ReactNode; children: ReactNode }) {
+  const stacked = useContext(EffectLayoutStacked)
+  if (stacked) {
+    return (
+      <div data-ui-id="gallery-effect-page" className="min-h-0 flex-1 overflow-y-auto">
+        <div data-layout="preview" className="px-4 pt-4 pb-3">
+          {stage}
+        </div>
+        <div data-layout="details" data-ui-id="gallery-details" className="border-t p-4">
+          {children}
+        </div>
+      </div>
+    )
+  }
+  return (
+    <div data-ui-id="gallery-effect-page" className="@container min-h-0 flex-1">
+      <div className="flex h-full @min-[520px]:flex-row flex-col">
+        <div
+          data-layout="preview"
+          className={cn(
+            'relative h-[55%] min-w-0 shrink-0 p-4',
+            '@min-[520px]:h-auto @min-[520px]:flex-1 @min-[520px]:shrink',
+          )}
+        >
+          {stage}
+        </div>
+        <div
+          data-layout="details"
+          data-ui-id="gallery-details"
+          className={cn(
+            'min-h-0 flex-1 overflow-y-auto border-t p-4',
+            '@min-[520px]:w-[40%] @min-[520px]:min-w-[300px] @min-[520px]:max-w-[440px] @min-[520px]:flex-none',
+            '@min-[520px]:border-t-0 @min-[520px]:border-l',
+          )}
+        >
+          {children}
+        </div>
+      </div>
+    </div>
+  )
+}
