@@ -1,0 +1,86 @@
+// Small boxes side by side in one frame, each opening a menu of choices.
+import { Check, ChevronDown } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { cn } from '../cn'
+
+export const ChatPickerGroup = (props: {
+  children: ReactNode
+  label: string
+  nowrap?: boolean
+  className?: string
+  uiId?: string
+}) => {
+  const { children, label, nowrap = true, className, uiId = 'chat-ai-picker' } = props
+  return (
+    <div
+      role="group"
+      aria-label={label}
+      data-ui-id={uiId}
+      className={cn(
+        'inline-flex max-w-full divide-x overflow-hidden rounded-md border bg-card shadow-xs',
+        nowrap ? 'flex-nowrap' : 'flex-wrap',
+        className,
+      )}
+    >
+      {children}
+    </div>
+  )
+}
+
+export function ChatPickerBox(
+  props: ComponentProps<'button'> & {
+    name: string
+    icon?: ReactNode
+    /** Laid over the icon. */
+    badge?: ReactNode
+    nowrap?: boolean
+    uiId?: string
+  },
+) {
+  const { name, icon, badge, nowrap = true, uiId, className, ...rest } = props
+  return (
+    <button
+      type="button"
+      data-ui-id={uiId}
+      className={cn(
+        'flex h-7 items-center gap-1.5 px-2 text-[11px] outline-none transition-colors',
+        'hover:bg-accent focus-visible:bg-accent data-[state=open]:bg-accent',
+        'disabled:pointer-events-none disabled:opacity-50',
+        nowrap && 'min-w-0',
+        className,
+      )}
+      {...rest}
+    >
+      {icon && (
+        <span className="relative shrink-0">
+          {icon}
+          {badge}
+        </span>
+      )}
+      <span className="min-w-0 max-w-36 truncate">{name}</span>
+      <ChevronDown aria-hidden className="size-3 shrink-0 opacity-60" />
+    </button>
+  )
+}
+
+export function ChatPickerOption(props: {
+  title: string
+  selected: boolean
+  icon?: ReactNode
+  note?: string
+  noteTone?: 'muted' | 'warn'
+}) {
+  const { title, selected, icon, note, noteTone = 'muted' } = props
+  return (
+    <>
+      <Check aria-hidden className={cn('size-3.5 shrink-0', !selected && 'invisible')} />
+      {icon}
+      <span className="min-w-0 flex-1 truncate text-[13px]">{title}</span>
+      {note && (
+        <span className={cn('text-[10px]', noteTone === 'warn' ? 'text-failure' : 'text-muted-foreground')}>
+          {note}
+        </span>
+      )}
+    </>
+  )
+}
