@@ -14,7 +14,9 @@ import { resolveLang } from './frame/preferences'
 import { createRyScheme } from './frame/ryScheme'
 import { answerSecondStarts } from './frame/secondStarts'
 import { startEffects } from './frame/startEffects'
+import { startFinder } from './frame/startFinder'
 import { startJobs } from './frame/startJobs'
+import { startMedia } from './frame/startMedia'
 import { projectCalls, projectSources, startProjects } from './frame/startProjects'
 import { exportHandlers } from './jobs/exportHandlers'
 
@@ -40,11 +42,14 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const jobs = startJobs(frame)
   const projects = startProjects(frame)
   const effects = startEffects(frame, projects)
+  const media = startMedia(frame, projects, effects)
+  const finder = startFinder(frame, jobs, projects, media)
 
   shell.scheme.serve(
     createRyScheme({
       serverFile: frame.client.serverFile,
       galleryResponse: effects.galleryResponse,
+      fontResponse: media.fontResponse,
       ...projectSources(projects),
     }),
   )
@@ -54,9 +59,11 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     projectCalls(frame, projects),
     exportHandlers(jobs.queue, projects.videoPathOf),
     effectHandlers(effects, jobs.queue, shell.bridge.push),
+    media.handlers,
+    finder.handlers,
   )
   jobs.queue.startExports({
-    runners: { ...effects.runners },
+    runners: { ...media.runners, ...effects.runners },
     lang: () => resolveLang(frame.preferences.current().lang, shell.languages()),
     makeWay: () => 'api',
   })
