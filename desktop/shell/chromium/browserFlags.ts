@@ -1,0 +1,34 @@
+import { statfsSync } from 'node:fs'
+
+/** What every browser of ours starts with: none asks, reports, updates or looks for another copy of itself. */
+export function browserFlags(profileDir: string): string[] {
+  return [
+    `--user-data-dir=${profileDir}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-sync',
+    '--disable-search-engine-choice-screen',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--autoplay-policy=no-user-gesture-required',
+    // Two pages in one process would wait for each other, and a page kept for "back" never ends.
+    '--disable-features=BackForwardCache,ProcessPerSiteUpToMainFrameThreshold,Translate,MediaRouter',
+    // Chromium refuses to sandbox processes of root; in that case we usually run in a small container.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(hasSmallSharedMemory() ? ['--disable-dev-shm-usage'] : []),
+  ]
+}
+
+function hasSmallSharedMemory(): boolean {
+  if (process.platform !== 'linux') return false
+  try {
+    const { blocks, bsize } = statfsSync('/dev/shm')
+    return blocks * bsize < 512 * 1024 * 1024
+  } catch {
+    return true
+  }
+}

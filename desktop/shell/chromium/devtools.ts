@@ -1,0 +1,176 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { endGroup } from '../endGroup'
+
+// The debugging protocol spoken directly on the browser's pipe: no port that another program could reach, and
+// no client in between that slows big messages.
+
+export type DevtoolsSession = {
+  readonly id: string
+  send(method: string, params?: JsonRecord): Promise<JsonRecord>
+  on(method: string, listener: (params: JsonRecord) => void): () => void
+}
+export type Devtools = DevtoolsSession & {
+  /** Opens a session of its own to a page, for as long as the page lives. */
+  attach(targetId: string): Promise<DevtoolsSession>
+  onClosed(listener: () => void): () => void
+}
+
+type Waiting = { session: string; resolve: (result: JsonRecord) => void; reject: (error: Error) => void }
+
+export function connectDevtools(input: Writable, output: Readable): Devtools {
+  let lastId = 0
+  let closed = false
+  const waiting = new Map<number, Waiting>()
+  const listeners = new Map<string, Set<(params: JsonRecord) => void>>()
+  const closeListeners = new Set<() => void>()
+  const gone = () => new Error('The browser page is gone')
+
+  function onMessage(text: string) {
+    const message = JSON.parse(text) as {
+      id?: number
+      sessionId?: string
+      method?: string
+      params?: JsonRecord
+      result?: JsonRecord
+      error?: { message: string }
+    }
+    if (message.id !== undefined) {
+      const call = waiting.get(message.id)
+      waiting.delete(message.id)
+      if (message.error) call?.reject(new Error(message.error.message))
+      else call?.resolve(message.result ?? {})
+      return
+    }
+    if (!message.method) return
+    const params = message.params ?? {}
+    if (message.method === 'Target.detachedFromTarget') failCalls(asString(params.sessionId))
+    for (const listener of [...(listeners.get(`${message.sessionId ?? ''} ${message.method}`) ?? [])])
+      listener(params)
+  }
+
+  function failCalls(session: string | null) {
+    for (const [id, call] of waiting) {
+      if (session !== null && call.session !== session) continue
+      waiting.delete(id)
+      call.reject(gone())
+    }
+  }
+
+  let parts: Buffer[] = []
+  output.on('data', (chunk: Buffer) => {
+    let from = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+      parts.push(chunk.subarray(from, end))
+      const text = parts.length === 1 ? parts[0]!.toString('utf8') : Buffer.concat(parts).toString('utf8')
+      parts = []
+      from = end + 1
+      onMessage(text)
+    }
+    if (from < chunk.length) parts.push(chunk.subarray(from))
+  })
+  const end = () => {
+    if (closed) return
+    closed = true
+    failCalls(null)
+    for (const listener of [...closeListeners]) listener()
+  }
+  output.on('close', end)
+  output.on('error', end)
+  input.on('error', end)
+
+  const sessionOf = (session: string): DevtoolsSession => ({
+    id: session,
+    send: (method, params = {}) =>
+      new Promise((resolve, reject) => {
+        if (closed) return reject(gone())
+        const id = ++lastId
+        waiting.set(id, { session, resolve, reject })
+        input.write(`${JSON.stringify({ id, method, params, ...(session && { sessionId: session }) })}\0`)
+      }),
+    on(method, listener) {
+      const key = `${session} ${method}`
+      const set = listeners.get(key) ?? new Set()
+      listeners.set(key, set.add(listener))
+      return () => set.delete(listener)
+    },
+  })
+
+  const root = sessionOf('')
+  return {
+    ...root,
+    async attach(targetId) {
+      const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
+      return sessionOf(asString(sessionId))
+    },
+    onClosed(listener) {
+      closeListeners.add(listener)
+      return () => closeListeners.delete(listener)
+    },
+  }
+}
+
+/** Runs an expression; a promise is awaited, an error thrown there becomes an error here. */
+export async function evaluateIn(session: DevtoolsSession, expression: string, more: JsonRecord = {}) {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    ...more,
+  })
+  if (isRecord(exceptionDetails)) throw new Error(thrownText(exceptionDetails))
+  return isRecord(result) ? result.value : undefined
+}
+
+function thrownText(details: JsonRecord) {
+  const exception = isRecord(details.exception) ? details.exception : {}
+  const preview = asString(exception.description) || String(exception.value ?? details.text)
+  // The description of an error is its whole stack: the first line names the error as the page would.
+  return preview.split('\n    at ')[0]!.replace(/^(Uncaught )?(Error: )?/, '')
+}
+
+export type Browser = {
+  readonly devtools: Devtools
+  readonly pid: number
+  readonly exited: Promise<void>
+  /** Lets the browser write its storage first. */
+  close(): Promise<void>
+  kill(): void
+}
+
+export async function startBrowser(program: string, flags: string[]): Promise<Browser> {
+  const child: ChildProcess = spawn(program, ['--remote-debugging-pipe', ...flags], {
+    stdio: ['ignore', 'ignore', process.env.LUMAQUILL_BROWSER_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    // A group of its own: Ctrl-C in the terminal reaches the core alone, which closes the browser in order.
+    detached: process.platform !== 'win32',
+  })
+  const exited = new Promise<void>(resolve => {
+    child.on('exit', () => resolve())
+    child.on('error', () => resolve())
+  })
+  await new Promise<void>((resolve, reject) => {
+    child.on('spawn', resolve)
+    child.on('error', cause => reject(new Error(`Could not start the browser ${program}`, { cause })))
+  })
+  const pid = child.pid!
+  const kill = () => endGroup(pid)
+  process.on('exit', kill)
+  exited.then(() => {
+    process.off('exit', kill)
+    kill() // helper processes of a crashed browser
+  })
+  const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  return {
+    devtools,
+    pid,
+    exited,
+    async close() {
+      devtools.send('Browser.close').catch(() => {})
+      const late = setTimeout(kill, 5000)
+      await exited
+      clearTimeout(late)
+    },
+    kill,
+  }
+}

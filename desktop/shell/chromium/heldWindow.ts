@@ -1,0 +1,150 @@
+import { join } from 'node:path'
+import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { FILES_KEY, LATE_CALL } from '../../bridge/wire'
+import type { WindowOptions } from '../shell'
+import { browserFlags } from './browserFlags'
+import { type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
+import { findBrowser } from './findBrowser'
+import { freeProfile } from './freeProfile'
+
+export type Theme = 'system' | 'light' | 'dark'
+export type HeldWindow = {
+  readonly session: DevtoolsSession
+  comeForward(): Promise<void>
+  /** Widens a window that was made smaller than it may be. */
+  keepMinimum(widthPx: number, heightPx: number): Promise<void>
+  setTheme(theme: Theme): Promise<void>
+  /** The path of a file that the page holds; empty when it has none. */
+  pathOf(file: number): Promise<string>
+  onClosed(listener: () => void): void
+  /** The page hears that it ends and may still save; the browser writes its storage. */
+  close(): Promise<void>
+}
+
+/** A window in a browser of its own that we hold by its debugging pipe. */
+export async function openHeldWindow(options: {
+  window: WindowOptions
+  userDataDir: string
+  headless: boolean
+  port: number
+  origin: string
+  startPath: string
+  theme: Theme
+  openOutside: (address: string) => void
+  onLateCall: (text: string) => void
+  /** Resolves once everything that a closed page still sent has arrived. */
+  lastWords: () => Promise<void>
+}): Promise<HeldWindow> {
+  const { window, origin } = options
+  const profileDir = join(options.userDataDir, 'browser')
+  await freeProfile(profileDir)
+  const browser = await startBrowser(findBrowser(), [
+    ...browserFlags(profileDir),
+    // The page's storage hangs on its origin, so that stays the same whichever port we got.
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.port}`,
+    '--test-type', // no bar about the flag above
+    '--class=Lumaquill',
+    '--disk-cache-size=200000000',
+    `--window-size=${window.widthPx},${window.heightPx}`,
+    ...(options.headless ? ['--headless=new', '--hide-scrollbars'] : []),
+    // The key never stands in a command line, where other users could read it.
+    `--app=${origin}/-/start`,
+  ])
+  const { devtools } = browser
+
+  const closeListeners = new Set<() => void>()
+  const closed = new Promise<void>(resolve => closeListeners.add(resolve))
+  let targetId = ''
+  async function end() {
+    const listeners = [...closeListeners]
+    closeListeners.clear()
+    if (listeners.length === 0) return
+    await options.lastWords()
+    for (const listener of listeners) listener()
+    await browser.close()
+  }
+  devtools.onClosed(end)
+
+  const found = new Promise<string>((resolve, reject) => {
+    browser.exited.then(() => reject(new Error('The browser ended before its window was there')))
+    const look = ({ targetInfo }: JsonRecord) => {
+      if (!isRecord(targetInfo) || targetInfo.type !== 'page') return
+      const [id, url] = [asString(targetInfo.targetId), asString(targetInfo.url)]
+      if (id === targetId) return
+      if (!targetId && url.startsWith(origin)) {
+        targetId = id
+        resolve(id)
+      } else if (targetId && url && url !== 'about:blank' && !url.startsWith('devtools:')) {
+        // A window that got past the page's own guard, or one that the member opened with a shortcut.
+        void devtools.send('Target.closeTarget', { targetId: id }).catch(() => {})
+        if (/^https?:/.test(url) && !new URL(url).hostname.endsWith('.localhost')) options.openOutside(url)
+      }
+    }
+    devtools.on('Target.targetCreated', look)
+    devtools.on('Target.targetInfoChanged', look)
+  })
+  devtools.on('Target.targetDestroyed', params => params.targetId === targetId && end())
+  await devtools.send('Target.setDiscoverTargets', { discover: true })
+  await found
+  const session = await devtools.attach(targetId)
+
+  devtools.on('Target.targetCrashed', params => {
+    if (params.targetId === targetId) void session.send('Page.reload').catch(() => {})
+  })
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === LATE_CALL) options.onLateCall(asString(payload))
+  })
+
+  const setTheme = async (theme: Theme) => {
+    const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }]
+    await session.send('Emulation.setEmulatedMedia', { features })
+  }
+  const setBounds = async (bounds: JsonRecord) => {
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: LATE_CALL }),
+    devtools.send('Browser.grantPermissions', {
+      origin,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
+    }),
+    options.theme !== 'system' && setTheme(options.theme),
+  ])
+  await evaluateIn(session, `location.replace(${JSON.stringify(origin + options.startPath)})`)
+
+  return {
+    session,
+    setTheme,
+    async comeForward() {
+      const { bounds } = await devtools.send('Browser.getWindowForTarget', { targetId })
+      if (isRecord(bounds) && bounds.windowState === 'minimized') await setBounds({ windowState: 'normal' })
+      await devtools.send('Target.activateTarget', { targetId })
+    },
+    async keepMinimum(widthPx, heightPx) {
+      const [width, height] = [Math.max(widthPx, window.minWidthPx), Math.max(heightPx, window.minHeightPx)]
+      if (width !== widthPx || height !== heightPx) await setBounds({ width, height })
+    },
+    async pathOf(file) {
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: `window[Symbol.for('${FILES_KEY}')](${file})`,
+      })
+      const objectId = isRecord(result) ? result.objectId : null
+      if (!objectId) throw new Error('The file is gone')
+      const { path } = await session.send('DOM.getFileInfo', { objectId })
+      await session.send('Runtime.releaseObject', { objectId })
+      return asString(path)
+    },
+    onClosed(listener) {
+      closeListeners.add(listener)
+    },
+    async close() {
+      // Closing the whole browser at once would skip the page's last words.
+      await devtools.send('Target.closeTarget', { targetId }).catch(() => {})
+      await closed
+      await browser.close()
+    },
+  }
+}

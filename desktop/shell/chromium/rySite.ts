@@ -1,0 +1,61 @@
+import { randomBytes } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { createRyAddress, type RyPlaces, ryToken } from '../../bridge/ryAddress'
+import type { RyHandler } from '../shell'
+import type { Site } from './loopback'
+
+export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; end: () => void }
+
+/** Answers ry requests. Each session has its own secret, so that its addresses open nothing of another. */
+export function createRySites() {
+  const sessions = new Set<{ secret: string; handler: RyHandler }>()
+
+  function siteOf(host: string): Site | undefined {
+    const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(host) ?? []
+    if (!token) return undefined
+    for (const { secret, handler } of sessions)
+      if (ryToken(secret, name) === token)
+        return { answer: (request, response, url) => answerRy(handler, name, request, response, url) }
+    return undefined
+  }
+
+  function open(handler: RyHandler, port: string): RySession {
+    const session = { secret: randomBytes(16).toString('hex'), handler }
+    const places = { secret: session.secret, port }
+    sessions.add(session)
+    return { places, toAddress: createRyAddress(places), end: () => sessions.delete(session) }
+  }
+
+  return { siteOf, open }
+}
+
+async function answerRy(
+  handler: RyHandler,
+  host: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  url: URL,
+) {
+  const dropped = new AbortController()
+  response.on('close', () => dropped.abort())
+  const { status, headers, body } = await handler({
+    host,
+    path: url.pathname,
+    query: url.search,
+    range: request.headers.range ?? null,
+    signal: dropped.signal,
+  })
+  if (dropped.signal.aborted) return
+  response.writeHead(status, headers)
+  if (request.method === 'HEAD') return void response.end()
+  if (typeof body === 'string' || body instanceof Uint8Array) return void response.end(body)
+  const file = createReadStream(body.file, { start: body.start, end: body.end, highWaterMark: 256 * 1024 })
+  try {
+    await pipeline(file, response)
+  } catch (error) {
+    // A seek drops the request in the middle of the file; everything else is worth a line.
+    if (!dropped.signal.aborted) throw error
+  }
+}

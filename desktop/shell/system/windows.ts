@@ -1,0 +1,117 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { launch, runProgram } from './runProgram'
+import type { System } from './system'
+
+const POWERSHELL = join(
+  process.env.SystemRoot ?? 'C:\\Windows',
+  'System32\\WindowsPowerShell\\v1.0\\powershell.exe',
+)
+
+export const windows: System = {
+  folder(name, appName) {
+    const appData = process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
+    return {
+      home: homedir(),
+      videos: join(homedir(), 'Videos'),
+      downloads: join(homedir(), 'Downloads'),
+      appData,
+      logs: join(appData, appName, 'logs'),
+    }[name]
+  },
+
+  languages() {
+    const wanted = registryValue('HKCU\\Control Panel\\Desktop', 'PreferredUILanguages')
+    return wanted ? wanted.split('\\0').filter(Boolean) : [Intl.DateTimeFormat().resolvedOptions().locale]
+  },
+  isDark: () =>
+    registryValue(
+      'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize',
+      'AppsUseLightTheme',
+    ) === '0x0',
+
+  async trash(path) {
+    const { code, complaint } = await powershell(TRASH, path)
+    if (code !== 0) throw new Error(`${path} could not be moved to the Recycle Bin: ${complaint.trim()}`)
+  },
+  open: target => launch('explorer.exe', [target]).then(() => true), // explorer ends with 1 even when it worked
+  reveal: path => launch('explorer.exe', [`/select,${path}`]).then(() => true),
+
+  async choosePaths({ kinds, many, filters, startDir }) {
+    const filter = (filters ?? [])
+      .map(({ name, extensions }) => `${name}|${extensions.map(end => `*.${end}`).join(';')}`)
+      .join('|')
+    const wish = { folders: kinds === 'folders', many, filter, startDir: startDir ?? '' }
+    const { output } = await powershell(CHOOSE, JSON.stringify(wish))
+    return output
+      .split('\n')
+      .map(line => line.trim())
+      .filter(Boolean)
+  },
+
+  // The data protection service ties the key to the user's sign-in on this computer.
+  secretKey(userDataDir) {
+    const file = join(userDataDir, 'secret.key')
+    if (existsSync(file)) return protectedData('Unprotect', readFileSync(file))
+    const key = randomBytes(32)
+    writeFileSync(file, protectedData('Protect', key))
+    return key
+  },
+
+  registerLinkScheme(scheme, appName, command) {
+    const root = `HKCU\\Software\\Classes\\${scheme}`
+    const line = [...command, '%1'].map(part => `"${part}"`).join(' ')
+    const add = (...args: string[]) => runProgram('reg.exe', ['add', ...args, '/f'])
+    void add(root, '/ve', '/d', `URL:${appName}`)
+      .then(() => add(root, '/v', 'URL Protocol', '/d', ''))
+      .then(() => add(`${root}\\shell\\open\\command`, '/ve', '/d', line))
+  },
+}
+
+function registryValue(key: string, name: string): string | null {
+  try {
+    const text = execFileSync('reg.exe', ['query', key, '/v', name], { encoding: 'utf8', stdio: 'pipe' })
+    return /REG_\w+\s+(.*\S)/.exec(text)?.[1] ?? null
+  } catch {
+    return null
+  }
+}
+
+// Arguments come as input: no quoting rule applies to them, and no other user sees them.
+const READ = `[Console]::InputEncoding = [Console]::OutputEncoding = [Text.Encoding]::UTF8
+$ErrorActionPreference = 'Stop'
+$given = [Console]::In.ReadToEnd()
+`
+const powershell = (text: string, given: string) =>
+  runProgram(POWERSHELL, ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], given)
+const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64')
+
+function protectedData(how: 'Protect' | 'Unprotect', bytes: Buffer): Buffer {
+  const text = `${READ}Add-Type -AssemblyName System.Security
+[Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${how}([Convert]::FromBase64String($given), $null, 'CurrentUser'))`
+  const answer = execFileSync(POWERSHELL, ['-NoProfile', '-EncodedCommand', encoded(text)], {
+    input: bytes.toString('base64'),
+    encoding: 'utf8',
+    windowsHide: true,
+  })
+  return Buffer.from(answer.trim(), 'base64')
+}
+
+const TRASH = `Add-Type -AssemblyName Microsoft.VisualBasic
+$files = [Microsoft.VisualBasic.FileIO.FileSystem]
+if (Test-Path -LiteralPath $given -PathType Container) { $files::DeleteDirectory($given, 'OnlyErrorDialogs', 'SendToRecycleBin') }
+else { $files::DeleteFile($given, 'OnlyErrorDialogs', 'SendToRecycleBin') }`
+
+const CHOOSE = `Add-Type -AssemblyName System.Windows.Forms
+$wish = $given | ConvertFrom-Json
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+if ($wish.folders) {
+  $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ SelectedPath = $wish.startDir }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath }
+} else {
+  $dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Multiselect = $wish.many; Filter = $wish.filter; InitialDirectory = $wish.startDir }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileNames }
+}`
