@@ -1,4 +1,4 @@
-import { existsSync, renameSync, statSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
@@ -11,7 +11,7 @@ import { moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoo
 import { writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
 import { createProjectsRoot } from './projectsRoot'
-import { isTaken, safeName } from './safeName'
+import { isSameItem, isTaken, safeName } from './safeName'
 import { createSync } from './syncProjects'
 
 const POSTER_HEIGHT_PX = 720
@@ -127,13 +127,20 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       return 'moved' as const
     }).catch(() => 'failed')
 
-  const forget = (id: string): Promise<void> =>
-    serial(async () => {
-      const folder = folderOf(id)
+  async function forget(id: string): Promise<void> {
+    const folder = folderOf(id)
+    const drop = () => {
       entries.delete(id)
       save()
-      if (folder) await trash(folder).catch(() => {})
+    }
+    // At once: a registration on its way finds the project gone and takes it back from the server.
+    if (entries.get(id)?.pending) drop()
+    await serial(async () => {
+      const folderNow = folderOf(id) ?? folder
+      drop()
+      if (folderNow) await trash(folderNow).catch(() => {})
     })
+  }
 
   return {
     /** Called once at start. No pass runs yet: the first comes with the page's first list. */
@@ -209,11 +216,6 @@ function isProjectName(name: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may hold them
   if (/[<>:"/\\|?*\u0000-\u001f]/.test(name)) return false
   return !IS_WINDOWS || safeName(name) === name
-}
-
-export function isSameItem(one: string, other: string): boolean {
-  const [a, b] = [statSync(one, { bigint: true }), statSync(other, { bigint: true })]
-  return a.dev === b.dev && a.ino === b.ino
 }
 
 // The project's document is the one that is named like the folder.

@@ -126,6 +126,7 @@ export function createImport(deps: ImportDeps) {
       mkdirSync(dirname(part), { recursive: true })
       await cloneFile(file, part)
     } catch (error) {
+      if (store.folderOf(id) !== folder) return // moved under the copy's feet
       rmSync(part, { force: true })
       throw error
     }
@@ -222,7 +223,7 @@ export function createImport(deps: ImportDeps) {
     // Under a hidden name first: a quit leaves no half project for the next pass.
     const part = join(parent, `${PART_PREFIX}${randomUUID()}`)
     try {
-      await cloneDir(folder, part)
+      await cloneDir(real, part)
       if (isHollow) await deps.trash(known).catch(() => (id = null))
       if (id !== meta.id) writeMeta(part, { ...meta, id })
       const dir = freeDir(parent, basename(resolve(folder)))

@@ -4,6 +4,11 @@ import { cloneDir } from './cloneFiles'
 import { ADMIN_DIR, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
 import { freeDir, freeFile, isTaken } from './safeName'
 
+type Disk = {
+  /** Fails between volumes. */
+  rename: (from: string, to: string) => void
+  clone: (from: string, to: string) => Promise<void>
+}
 export type Move = { from: string; to: string; isClone: boolean }
 
 // Both roots may have these. They are joined: a second "Effects 2" would hide a whole library.
@@ -27,15 +32,20 @@ function realPathOfNew(path: string): string {
  * Moves everything but hidden entries, all of it or nothing: a failure brings back what was moved, and so does one
  * of `keep`, which makes the new root the member's.
  */
-export async function moveContents(from: string, to: string, keep: (moves: Move[]) => void): Promise<Move[]> {
+export async function moveContents(
+  from: string,
+  to: string,
+  keep: () => void,
+  disk: Disk = { rename: renameSync, clone: cloneDir },
+): Promise<Move[]> {
   const moves: Move[] = []
   try {
     mkdirSync(to, { recursive: true })
     for (const move of planOf(from, to)) {
       mkdirSync(dirname(move.to), { recursive: true })
-      moves.push(await moveOne(move.from, free(move.from, move.to)))
+      moves.push(await moveOne(move.from, free(move.from, move.to), disk))
     }
-    keep(moves)
+    keep()
     return moves
   } catch (error) {
     undo(moves)
@@ -64,14 +74,14 @@ function free(from: string, to: string): string {
   return (lstatSync(from).isDirectory() ? freeDir : freeFile)(dirname(to), basename(to))
 }
 
-async function moveOne(from: string, to: string): Promise<Move> {
+async function moveOne(from: string, to: string, disk: Disk): Promise<Move> {
   try {
-    renameSync(from, to)
+    disk.rename(from, to)
     return { from, to, isClone: false }
   } catch {
     // another volume
     try {
-      await cloneDir(from, to)
+      await disk.clone(from, to)
       return { from, to, isClone: true }
     } catch (error) {
       rmSync(to, { recursive: true, force: true })

@@ -94,18 +94,16 @@ export function createProjectStore(dataDir: string) {
   }
 
   /** Where the video should be, whether it is there or not. */
-  function namedVideo(id: string): string | null {
-    const entry = entries.get(id)
-    if (!entry) return null
+  function namedVideo(entry: ProjectEntry, folder: string | null): string | null {
     if (entry.copying) return entry.copying
     if (!entry.dir) return entry.path ?? null
-    const folder = folderOf(id)
     const video = folder && metaOf(folder)?.video
     return video ? join(folder, video) : null
   }
 
   function videoPathOf(id: string): string | null {
-    const video = namedVideo(id)
+    const entry = entries.get(id)
+    const video = entry && namedVideo(entry, folderOf(id))
     return video && existsSync(video) ? video : null
   }
 
@@ -137,7 +135,7 @@ export function createProjectStore(dataDir: string) {
     facts(ownRow: () => Project | null): LocalProjectFacts {
       const facts = [...entries].map(([id, entry]) => {
         const folder = folderOf(id)
-        const video = namedVideo(id)
+        const video = namedVideo(entry, folder)
         const { pending, hub, group = '' } = entry
         const { name = '', fileName = '', duration = 0, createdAt = 0 } = pending ?? {}
         return [

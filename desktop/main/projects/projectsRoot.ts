@@ -18,6 +18,7 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
   const defaultRoot = () => join(videosDir, basename(dataDir))
   let root = defaultRoot()
   let watcher: TreeWatcher | null = null
+  let isClosed = false
   let filesTimer: NodeJS.Timeout | null = null
   let projectsTimer: NodeJS.Timeout | null = null
 
@@ -53,6 +54,7 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
     watcher = null
   }
   function watch() {
+    if (isClosed) return
     watcher ??= watchTree(root, onChange, unwatch)
   }
 
@@ -69,6 +71,7 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
     /** Watches again after an error. */
     watch,
     close() {
+      isClosed = true
       unwatch()
       if (filesTimer) clearTimeout(filesTimer)
       if (projectsTimer) clearTimeout(projectsTimer)

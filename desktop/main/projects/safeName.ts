@@ -36,6 +36,12 @@ function cut(name: string): string {
 /** True for a link that leads nowhere too: nothing can be made in its place. */
 export const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
 
+/** Whether two names that exist lead to one and the same item. */
+export function isSameItem(one: string, other: string): boolean {
+  const [a, b] = [lstatSync(one, { bigint: true }), lstatSync(other, { bigint: true })]
+  return a.dev === b.dev && a.ino === b.ino
+}
+
 /** The first of "name", "name 2", "name 3" … that nothing in the parent folder has. Nothing is created. */
 export const freeDir = (parent: string, name: string) => free(parent, safeName(name), '')
 

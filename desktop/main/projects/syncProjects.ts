@@ -116,7 +116,8 @@ export function createSync(deps: SyncDeps) {
 
     const hubs = [hubDir(dir, 'get'), hubDir(dir, 'add')]
     const isFirst = !hubs.every(existsSync)
-    for (const hub of hubs) mkdirSync(hub, { recursive: true })
+    if (!root.rootReady()) return false // its disk may have gone while the server answered
+    for (const hub of hubs) if (!existsSync(hub)) mkdirSync(hub)
     const { items, complete } = await scan(dir, store.metaOf)
     const { claimed, others } = claim(items)
     const fresh = others.filter(item => !item.meta.id || listed.has(item.meta.id)).filter(isSettled)
@@ -287,7 +288,7 @@ export function createSync(deps: SyncDeps) {
     if (!contentOf(text)) {
       // Half-written, by a program that is at it now or that broke off.
       const age = Date.now() - statSync(join(folder, RESULT)).mtimeMs
-      if (age < deps.settleMs) return false
+      if (Math.abs(age) < deps.settleMs) return false
       keepAside(project.id, text)
       await pull(call, project.id, entry, folder)
       if (store.resultHashOf(folder) === hash) entry.refused = hash // the server has nothing better
@@ -324,11 +325,9 @@ export function createSync(deps: SyncDeps) {
     const content = contentOf(text)
     if (!content) return false
     entry.sent = hashOf(prettyJson(content))
-    save()
     const answer = await call('PUT', `${pathOf(id)}/result`, content)
     if (answer.status === 200) {
       agree(entry, text, answer)
-      save()
       return true
     }
     if (answer.status === 400 || answer.status === 413) entry.refused = hashOf(text)
@@ -387,7 +386,6 @@ export function createSync(deps: SyncDeps) {
     }
     const entry: ProjectEntry = { dir: item.dir, hub, group: item.group, at: updatedAtOf(answer) }
     entries.set(id, entry)
-    save()
     const text = readText(join(item.dir, RESULT))
     if (text !== null) await push(call, id, entry, text)
     return true

@@ -1,0 +1,264 @@
+import {
+  closeSync,
+  existsSync,
+  ftruncateSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, extname, join, relative, sep } from 'node:path'
+import { IS_WINDOWS } from '../../../shared/platform'
+import type { FolderEntry, FolderListing, RenameAnswer } from '../../bridge/contract'
+import { writeAtomic } from '../base/jsonFiles'
+import { cloneDir } from './cloneFiles'
+import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
+import { freeFile, isSameItem, isTaken } from './safeName'
+
+const LOCKED = [META, RESULT, 'font.json', 'source']
+const DEPTH = 8
+const MOST = 5000
+const MARKDOWN = /\.(md|markdown|mdx)$/i
+
+// Opening one of these would run it.
+const PROGRAM = new RegExp(
+  `\\.(${[
+    'app|command|sh|zsh|bash|terminal|tool|scpt|scptd|applescript|workflow|action|pkg|mpkg|dmg',
+    'exe|com|scr|bat|cmd|ps1|vbs|vbe|js|jse|wsf|wsh|hta|msi|msix|reg|lnk',
+    'url|webloc|inetloc|fileloc|jar|py|rb|pl|desktop|appimage|run',
+  ].join('|')})$`,
+  'i',
+)
+
+const TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.bmp': 'image/bmp',
+  '.avif': 'image/avif',
+  '.ico': 'image/x-icon',
+  '.heic': 'image/heic',
+  '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
+  '.mov': 'video/quicktime',
+  '.webm': 'video/webm',
+  '.mkv': 'video/x-matroska',
+}
+
+/** The path inside the folder when its text is harmless; whether it exists is another question. */
+function guardedPath(dir: string, path: unknown): string | null {
+  if (typeof path !== 'string' || path === '' || path.length > 4000) return null
+  const isOdd = (part: string) =>
+    part === '' || part.startsWith('.') || /[\\\0]/.test(part) || (IS_WINDOWS && part.includes(':'))
+  const parts = path.split('/')
+  return parts.some(isOdd) ? null : join(dir, ...parts)
+}
+
+/** The real place of something that exists inside the folder. A link that leads out is refused. */
+export function inside(dir: string, path: unknown): string | null {
+  const file = guardedPath(dir, path)
+  if (!file) return null
+  try {
+    return isInside(realpathSync(dir), realpathSync(file)) ? file : null
+  } catch {
+    return null
+  }
+}
+
+const isLocked = (path: string, doc: string) =>
+  LOCKED.includes(path) || path.startsWith('source/') || path === doc
+
+/** The same for what the member may change. */
+export function changeable(dir: string, path: unknown): string | null {
+  const file = inside(dir, path)
+  if (!file || isLocked(String(path), basename(docFileOf(dir)))) return null
+  // Other letter case, or a link, may name a locked item too.
+  const [top = ''] = relative(realPath(dir), realPath(file)).split(sep)
+  const lockedItems = [...LOCKED.map(name => join(dir, name)), docFileOf(dir)].filter(isTaken)
+  return lockedItems.some(item => isSameItem(item, join(dir, top))) ? null : file
+}
+
+/** The project's document, which may still have to be written. */
+export function docFileOf(dir: string): string {
+  const named = join(dir, `${basename(dir)}.md`)
+  if (existsSync(named)) return named
+  const other = readdirSync(dir).find(name => /\.md$/i.test(name) && inside(dir, name))
+  return other ? join(dir, other) : named
+}
+
+export function listFiles(dir: string): FolderListing {
+  const doc = basename(docFileOf(dir))
+  const locked: string[] = []
+  let taken = 0
+
+  function list(folder: string, way: string, level: number): FolderEntry[] {
+    const entries: FolderEntry[] = []
+    for (const item of readdirSync(folder, { withFileTypes: true })) {
+      if (taken >= MOST) break
+      if (item.name.startsWith('.') || !(item.isFile() || item.isDirectory())) continue
+      const stats = lstatSync(join(folder, item.name), { throwIfNoEntry: false })
+      if (!stats) continue
+      taken++
+      const path = way + item.name
+      if (isLocked(path, doc)) locked.push(path)
+      const times = {
+        ...(stats.birthtimeMs > 0 ? { createdAt: Math.floor(stats.birthtimeMs) } : {}),
+        modifiedAt: Math.floor(stats.mtimeMs),
+      }
+      if (item.isDirectory()) {
+        const children = level < DEPTH ? listed(join(folder, item.name), `${path}/`, level + 1) : []
+        entries.push({ name: item.name, path, isDirectory: true, ...times, children })
+      } else entries.push({ name: item.name, path, isDirectory: false, ...times, size: stats.size })
+    }
+    return entries
+  }
+  function listed(folder: string, way: string, level: number): FolderEntry[] {
+    try {
+      return list(folder, way, level)
+    } catch {
+      return []
+    }
+  }
+
+  const entries = listed(dir, '', 1)
+  if (!entries.some(entry => entry.path === doc)) {
+    entries.push({ name: doc, path: doc, isDirectory: false, size: 0 })
+    locked.push(doc)
+  }
+  return { name: basename(dir), doc, locked, entries }
+}
+
+// The document while nothing of its name exists, not even a link, which a write would follow out of the folder.
+function unwrittenDoc(dir: string, path: unknown): string | null {
+  const doc = docFileOf(dir)
+  return path === basename(doc) && !isTaken(doc) ? doc : null
+}
+
+/** A Markdown file's text; "" for the document while it is not written. */
+export function readTextFile(dir: string, path: unknown): string | null {
+  const file = inside(dir, path)
+  if (!file) return unwrittenDoc(dir, path) && ''
+  return isMarkdownFile(file) ? readFileSync(file, 'utf8') : null
+}
+
+/** True when the text is in the file afterwards. Nothing is created for an empty one. */
+export function writeTextFile(dir: string, path: unknown, text: string): boolean {
+  const file = inside(dir, path)
+  if (!file) {
+    const doc = unwrittenDoc(dir, path)
+    if (doc && text !== '') writeAtomic(doc, text)
+    return doc !== null
+  }
+  if (!isMarkdownFile(file)) return false
+  const before = readFileSync(file, 'utf8')
+  if (before !== text) overwrite(file, text, before)
+  return true
+}
+
+// In place, since a new file in its stead would lose the date of its making. The old text is cut off only after the
+// new one is there.
+function overwrite(file: string, text: string, before: string) {
+  const write = (content: string) => {
+    const handle = openSync(file, 'r+')
+    try {
+      writeFileSync(handle, content)
+      ftruncateSync(handle, Buffer.byteLength(content))
+    } finally {
+      closeSync(handle)
+    }
+  }
+  try {
+    write(text)
+  } catch (error) {
+    write(before) // a full disk still has room for what was there
+    throw error
+  }
+}
+
+const isMarkdownFile = (file: string) =>
+  MARKDOWN.test(file) && MARKDOWN.test(realPath(file)) && statSync(file).isFile()
+
+export const readDoc = (dir: string) => readTextFile(dir, basename(docFileOf(dir)))
+export const writeDoc = (dir: string, text: string) => writeTextFile(dir, basename(docFileOf(dir)), text)
+
+const isPlainName = (name: unknown): name is string =>
+  typeof name === 'string' && name !== '' && !name.startsWith('.') && !/[/\\:\0]/.test(name)
+
+/** Copies files and folders in, never over something. Answers the names of those that failed. */
+export async function addFiles(dir: string, folder: unknown, files: unknown[]): Promise<string[]> {
+  const target = folder === '' ? dir : inside(dir, folder)
+  const failed: string[] = []
+  for (const file of files) {
+    if (typeof file !== 'string' || file === '') continue
+    const name = basename(file)
+    const isIn =
+      target !== null &&
+      isDir(target) &&
+      isPlainName(name) &&
+      !holds(file, target) &&
+      (await copyIn(file, target, name))
+    if (!isIn) failed.push(name)
+  }
+  return failed
+}
+
+// A folder copied into itself would never end.
+function holds(folder: string, target: string): boolean {
+  const [outer, inner] = [realPath(folder), realPath(target)]
+  return outer === inner || isInside(outer, inner)
+}
+
+const copyIn = (file: string, folder: string, name: string) =>
+  copyWhole(realPath(file), freeFile(folder, name)).then(
+    () => true,
+    () => false,
+  )
+
+async function copyWhole(from: string, to: string): Promise<void> {
+  try {
+    await cloneDir(from, to)
+  } catch (error) {
+    // What was there before is never the copy's own.
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST')
+      rmSync(to, { recursive: true, force: true })
+    throw error
+  }
+}
+
+export async function duplicateFile(dir: string, path: unknown, name: unknown): Promise<boolean> {
+  const file = changeable(dir, path)
+  if (!file || !isPlainName(name)) return false
+  await copyWhole(file, freeFile(dirname(file), name))
+  return true
+}
+
+export function renameFile(dir: string, path: unknown, name: unknown): RenameAnswer {
+  const file = changeable(dir, path)
+  if (!file || !isPlainName(name)) return 'failed'
+  const target = join(dirname(file), name)
+  // On some disks a change of letter case alone finds the file itself.
+  if (isTaken(target) && !isSameItem(file, target)) return 'taken'
+  renameSync(file, target)
+  return 'ok'
+}
+
+/** Whether it may be opened in its own application. A program is only shown, whatever the link to it is called. */
+export function openable(file: string): boolean {
+  const names = [file, realPath(file)].map(path => basename(path).replace(/[. ]+$/, ''))
+  return !names.some(name => PROGRAM.test(name)) && (isDir(file) || names.every(name => extname(name) !== ''))
+}
+
+/** A picture or video that the page may show. */
+export function mediaFile(dir: string, path: unknown): { file: string; type: string } | null {
+  const file = inside(dir, path)
+  const type = file && TYPES[extname(file).toLowerCase()]
+  return file && type && statSync(file).isFile() ? { file, type } : null
+}
