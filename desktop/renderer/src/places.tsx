@@ -2,10 +2,11 @@
 // until that exists and then gives way to it; nothing else in the frame changes:
 //   export { Gallery } from './gallery/Gallery'
 import { type ColumnSize, ResizableSidebar } from '../../../kits/sidebar/ResizableSidebar'
-import type { AdminPageEntry, Project } from '../../bridge/contract'
+import type { AdminPageEntry } from '../../bridge/contract'
+import { api } from './api'
 import { LogoMark } from './components/Logo'
 import { createStore } from './createStore'
-import type { HubTab } from './store'
+import type { ChatChip } from './store'
 import { useLang, useStrings } from './words/useStrings'
 
 const OnItsWay = ({ title }: { title: string }) => (
@@ -18,22 +19,20 @@ const OnItsWay = ({ title }: { title: string }) => (
 const nothing = (_props: object) => null
 
 // Gallery
-export const Gallery = ({ web }: { web: boolean }) => (
-  <OnItsWay title={useStrings().tabs[web ? 'explore' : 'mine']} />
-)
-export const loadGallery = async () => {}
+export { Gallery } from './gallery/Gallery'
+export { loadGallery } from './gallery/store'
 export const LocationMenu = nothing
-export { aiItemAttrs } from './lib/aiItem'
 
 // Projects
+export { aiItemAttrs } from './lib/aiItem'
+export { DropAnywhere } from './projects/DropAnywhere'
 export { loadProjects, watchProgress } from './projects/loadProjects'
 export { HOWTO, isPicture, projectItem } from './projects/marks'
+export { ProjectHeader } from './projects/ProjectHeader'
+export { ProjectMenu } from './projects/ProjectMenu'
+export { ProjectPage } from './projects/ProjectPage'
+export { RunPage } from './projects/RunPage'
 export { getProjects, useProjects } from './projects/store'
-export const ProjectPage = () => <OnItsWay title={useStrings().projects} />
-export const ProjectHeader = nothing
-export const ProjectMenu = nothing as (props: { project: Project; uiId: string }) => null
-export const RunPage = ({ tool }: { tool: HubTab }) => <OnItsWay title={useStrings().tabs[tool]} />
-export const DropAnywhere = nothing
 
 // Chat
 export const Chat = ({ size }: { size: ColumnSize }) => {
@@ -52,6 +51,30 @@ export const Chat = ({ size }: { size: ColumnSize }) => {
   )
 }
 export const unsentBoxes = () => 0
+/** Puts a thing into the next message, once. */
+export const addChip = (chip: ChatChip) =>
+  setState(({ chips }) => ({
+    chatOpen: true,
+    chips: chips.some(({ kind, id }) => kind === chip.kind && id === chip.id) ? chips : [...chips, chip],
+  }))
+export function packScope(item: GalleryItem, type: string | null, _t: Strings) {
+  const { name, group } = item.local ?? item
+  const folder = `Effects/${group ? `${group}/` : ''}${name}`
+  return { path: `/api/packs/${encodeURIComponent(item.id)}/chat`, focus: { folder, type }, name }
+}
+export async function sendToChat(scope: ReturnType<typeof packScope>, text: string) {
+  const { path, focus, name } = scope
+  await api('POST', path, {
+    text,
+    chips: [],
+    agent: 1,
+    names: langNow(),
+    focus: { ...focus, locations: [] },
+    name,
+  })
+  setState({ chatOpen: true })
+}
+export const addChip = (_chip: ChatChip) => {}
 
 // Tasks
 export { exportsNow, isActive } from './tasks/exports'

@@ -18,7 +18,7 @@ export type Member = {
 
 /** What the chat's composer holds; only the chat looks inside. */
 export type ChatChip = {
-  kind: 'location' | 'line' | 'regular' | 'style'
+  kind: 'location' | 'line' | 'regular' | 'style' | 'element'
   id: string
   label: string
   text?: string

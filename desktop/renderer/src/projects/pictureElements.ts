@@ -1,12 +1,5 @@
 // The found elements of a picture. All their places are fractions of the picture.
-import type { FoundElements, FoundSegments, PictureElement, SegmentKind } from '../../../bridge/contract'
-
-/** The colour of an element's outline, the same as that of its kind elsewhere. */
-export const STROKE: Record<SegmentKind, string> = {
-  flower: 'var(--color-pink-500)',
-  regular: 'var(--color-sky-500)',
-  other: 'var(--color-amber-500)',
-}
+import type { FoundElements, FoundSegments, PictureElement } from '../../../bridge/contract'
 
 /** Only the answer for a picture has elements. */
 export const elementsOf = (found: FoundSegments | FoundElements | null | undefined): FoundElements | null =>

@@ -1,0 +1,106 @@
+// While files are dragged over the window, it offers what can be done with them.
+import { ImageUp, type LucideIcon, ScanSearch, WandSparkles } from 'lucide-react'
+import { type DragEvent, useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import { cn } from '../../../../kits/cn'
+import type { HubTab } from '../store'
+import { useStrings } from '../words/useStrings'
+import { importFor, kindOf } from './drops'
+
+/** These take drops themselves. */
+const OWN = ['get-start', 'pic-start', 'add-start', 'chat-box', 'project-files']
+  .map(uiId => `[data-ui-id="${uiId}"]`)
+  .join()
+const isOverOwn = ({ target }: Event) => target instanceof Element && target.closest(OWN) !== null
+
+/** No event tells for sure that a drag has left the window or was cancelled; they just stop coming. */
+const GONE_MS = 200
+
+const TARGETS: Record<'picture' | 'video', { id: HubTab; Icon: LucideIcon }[]> = {
+  picture: [{ id: 'pic', Icon: ImageUp }],
+  video: [
+    { id: 'get', Icon: ScanSearch },
+    { id: 'add', Icon: WandSparkles },
+  ],
+}
+
+export function DropAnywhere() {
+  const t = useStrings()
+  const [kind, setKind] = useState<'picture' | 'video' | null>(null)
+  const [over, setOver] = useState<HubTab | null>(null)
+
+  useEffect(() => {
+    let gone: ReturnType<typeof setTimeout> | undefined
+    const clear = () => {
+      clearTimeout(gone)
+      setKind(null)
+      setOver(null)
+    }
+    const onDragOver = (event: globalThis.DragEvent) => {
+      const dragged = kindOf(event)
+      if (!dragged) return
+      clearTimeout(gone)
+      gone = setTimeout(clear, GONE_MS)
+      setKind(isOverOwn(event) ? null : dragged)
+    }
+    const onDrop = (event: globalThis.DragEvent) => {
+      if (!kindOf(event)) return
+      if (!isOverOwn(event)) event.preventDefault()
+      clear()
+    }
+    addEventListener('dragover', onDragOver)
+    addEventListener('drop', onDrop)
+    return () => {
+      clearTimeout(gone)
+      removeEventListener('dragover', onDragOver)
+      removeEventListener('drop', onDrop)
+    }
+  }, [])
+
+  async function drop(event: DragEvent, tool: HubTab) {
+    event.preventDefault()
+    event.stopPropagation()
+    setKind(null)
+    setOver(null)
+    const files = [...event.dataTransfer.files]
+    if (files.length === 0) return
+    const { skipped } = await importFor(tool, files)
+    const words = tool === 'pic' ? t.pic : t
+    if (skipped.length > 0) toast.error(words.skipped(skipped.join(', ')))
+  }
+
+  if (!kind) return null
+  return (
+    <div
+      data-ui-id="drop-anywhere"
+      className={
+        'motion-fade pointer-events-none fixed inset-0 z-60 flex items-center justify-center gap-4 bg-background/80 ' +
+        'p-6 backdrop-blur-sm'
+      }
+    >
+      {TARGETS[kind].map(({ id, Icon }) => (
+        <div
+          key={id}
+          data-ui-id={`drop-${id}`}
+          onDragOver={event => {
+            event.preventDefault()
+            setOver(id)
+          }}
+          onDragLeave={() => setOver(now => (now === id ? null : now))}
+          onDrop={event => void drop(event, id)}
+          className={cn(
+            'pointer-events-auto flex h-52 w-64 min-w-0 flex-col items-center justify-center gap-4 rounded-2xl border-2',
+            'border-dashed bg-card shadow-panel transition-[border-color,background-color,scale] duration-(--t-in)',
+            over === id ? 'scale-[1.03] border-brand bg-brand/10' : 'border-input',
+          )}
+        >
+          <Icon
+            className={cn('size-9', over === id ? 'text-brand' : 'text-muted-foreground')}
+            strokeWidth={1.5}
+          />
+          <span className="font-semibold text-base">{t.tabs[id]}</span>
+        </div>
+      ))}
+    </div>
+  )
+}

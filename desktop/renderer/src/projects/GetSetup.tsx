@@ -1,0 +1,246 @@
+// From a video to its effects: the member chooses the part to look at, the first step finds what moves there, the
+// member ticks what to keep, and the second step extracts it. This file holds the screen's state and its actions;
+// SetupStage and SetupPanel show it.
+import { useEffect, useState } from 'react'
+import { cn } from '../../../../kits/cn'
+import type { FoundElements, FoundSegment, Project, Span } from '../../../bridge/contract'
+import { AiPicker } from '../ai/AiPicker'
+import { useChatAi } from '../ai/chatAi'
+import { Button } from '../components/ui/button'
+import { useBalance } from '../credits/credits'
+import { clockTenths } from '../lib/times'
+import { type FilmClock, useFilmClock, useFilmClockState } from '../player/clock'
+import type { Work } from '../tasks/estimate'
+import { ProgressRow } from '../tasks/progress'
+import type { Strings } from '../words/tables'
+import { useFailureText } from '../words/useStrings'
+import { lastTime } from './lastTime'
+import { HOWTO, isMade, isPicture, keepPart, type Part, readPart } from './marks'
+import { elementsOf } from './pictureElements'
+import { useLocalMake } from './places'
+import { failureWords, useLocalFailure, useProjectStrings } from './runFailure'
+import { SetupPanel } from './SetupPanel'
+import { SetupStage } from './SetupStage'
+import { extract, type Found, find, patchSetup, readFound, type Setup, useSetup } from './setup'
+import { useStopWork } from './stopWork'
+import { type ProjectLocal, setAgain, useProjectLocal, useProjects } from './store'
+import { isWhole } from './timeline'
+
+export type Stage = 'select' | 'finding' | 'choose' | 'extracting'
+
+/** Everything that the views draw. */
+export type SetupView = {
+  project: Project
+  local: ProjectLocal
+  /** The words of the project's own kind. */
+  t: Strings
+  picture: boolean
+  work: Work | null
+  stage: Stage
+  film: FilmClock
+  duration: number
+  /** The part to look at. */
+  part: Span
+  whole: boolean
+  choosePart: (part: Part | null) => void
+  found: Found | null
+  elements: FoundElements | null
+  kept: Setup['kept']
+  segments: FoundSegment[]
+  /** The segments that have cards. */
+  shown: FoundSegment[]
+  current: FoundSegment | null
+  pick: (id: string) => void
+  play: (span: Span) => void
+}
+
+export const GetSetup = (props: { project: Project; work: Work | null }) => (
+  <SetupScreen key={props.project.id} {...props} />
+)
+
+function SetupScreen({ project, work }: { project: Project; work: Work | null }) {
+  const { id } = project
+  const t = useProjectStrings(project)
+  const picture = isPicture(project)
+  const local = useProjectLocal(id)
+  const again = useProjects(state => state.again[id])
+  const { found = null, kept, picked } = useSetup(id)
+  const [range, setRange] = useState<Part | null>(() => readPart(id) ?? null)
+  const film = useFilmClockState(useFilmClock(30))
+
+  useEffect(() => {
+    let live = true
+    void readFound(id).then(saved => {
+      // Shown, but not kept: the member has not chosen it.
+      if (live && saved && readPart(id) === undefined) setRange({ from: saved.from, to: saved.to })
+    })
+    return () => {
+      live = false
+    }
+  }, [id])
+
+  useEffect(() => {
+    const seconds = lastTime.get(id)
+    if (seconds) film.seek(seconds)
+    return film.onTime(now => lastTime.set(id, now))
+  }, [id, film])
+
+  const stage = stageOf(work, again, found, picture)
+  const duration = Math.max(1, film.duration || project.duration || 0)
+  const part = range ?? { from: 0, to: duration }
+  const segments = found?.segments ?? []
+  const chosen = segments.filter(segment => kept[segment.id])
+  const shown = stage === 'extracting' && chosen.length > 0 ? chosen : segments
+  const view: SetupView = {
+    project,
+    local,
+    t,
+    picture,
+    work,
+    stage,
+    film,
+    duration,
+    part,
+    whole: isWhole(part, duration),
+    choosePart(next) {
+      setRange(next)
+      keepPart(id, next)
+    },
+    found,
+    elements: elementsOf(found),
+    kept,
+    segments,
+    shown,
+    current: shown.find(segment => segment.id === picked) ?? shown[0] ?? null,
+    pick: segment => patchSetup(id, { picked: segment }),
+    play: ({ from, to }) => film.playRange(from, to),
+  }
+
+  return (
+    <div data-ui-id="project-start" className="@container flex min-h-0 flex-1 flex-col">
+      <div
+        className={cn(
+          'flex min-h-0 flex-1 flex-col overflow-y-auto',
+          '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
+        )}
+      >
+        <SetupStage view={view} />
+        <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
+          <SetupPanel view={view} />
+          <Actions view={view} chosen={chosen} again={again} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+export function stageOf(
+  work: Work | null,
+  again: 'select' | 'choose' | undefined,
+  found: Found | null,
+  picture: boolean,
+): Stage {
+  if (work?.kind === 'find') return 'finding'
+  if (work?.kind === 'extract') return 'extracting'
+  return again === 'select' || !found || picture ? 'select' : 'choose'
+}
+
+function useSetupFailure({ project, t }: SetupView): string | null {
+  const failureText = useFailureText()
+  const { failure } = useSetup(project.id)
+  const localFailure = useLocalFailure(project)
+  if (failure) {
+    const { code, serverText } = failure
+    const said = typeof serverText === 'string' ? serverText : null
+    return failureWords(t, code) ?? failureText(code, said, t.statusFailed)
+  }
+  if (localFailure) return localFailure
+  const { status, endReason, errorCode, error } = project
+  if (endReason === 'lost') return t.failures.lost
+  if (endReason === 'stopped' || (status !== 'failed' && endReason !== 'error')) return null
+  return failureText(errorCode, error, t.statusFailed)
+}
+
+function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'select' | 'choose' | undefined }) {
+  const { view, chosen, again } = props
+  const { project, local, t, picture, work, stage, film, part, whole, segments } = view
+  const failure = useSetupFailure(view)
+  const findAi = useChatAi('segments')
+  const extractAi = useChatAi('extract')
+  const balance = useBalance()
+  const makesHere = useLocalMake() === true
+  const stop = useStopWork(project)
+  const isHowto = project.id === HOWTO
+  const isSelecting = stage === 'select'
+  const short = !isHowto && balance !== null && balance <= 0 && !(stage === 'choose' && makesHere)
+
+  function start(step: () => Promise<void>) {
+    film.pause()
+    void step()
+  }
+
+  return (
+    <div data-ui-id="seg-action" className="flex shrink-0 flex-col gap-3 border-t p-4">
+      {failure && !work && (
+        <p data-ui-id="run-failure" role="status" className="text-failure">
+          {failure}
+        </p>
+      )}
+      {!work && !isHowto && (
+        <AiPicker
+          key={stage}
+          choices={(isSelecting ? findAi : extractAi).choices}
+          ai={(isSelecting ? findAi : extractAi).ai}
+          onChange={(isSelecting ? findAi : extractAi).setAi}
+          uiId={isSelecting ? 'seg-ai' : 'seg-extract-ai'}
+        />
+      )}
+      {work && (
+        <ProgressRow
+          label={stage === 'finding' || picture ? t.kitchen.stove : t.kitchen.courses.ai}
+          p={work.p}
+          onStop={stop}
+        />
+      )}
+      {!work && isSelecting && (
+        <Button
+          variant="brand"
+          size="lg"
+          data-ui-id="run-get"
+          disabled={!local.here || short}
+          onClick={() => start(() => find(project, part, findAi.ai))}
+        >
+          {failure ? t.retry : t.seg.find}
+          {!picture && (
+            <span data-ui-id="run-get-part" className="font-normal tabular-nums opacity-75">
+              {whole ? t.seg.whole : partText(part)}
+            </span>
+          )}
+        </Button>
+      )}
+      {!work && !isSelecting && (
+        <Button
+          variant="brand"
+          size="lg"
+          data-ui-id="seg-extract"
+          disabled={!local.here || chosen.length === 0 || short}
+          onClick={() => start(() => extract(project, chosen))}
+        >
+          {t.seg.extract(chosen.length)}
+        </Button>
+      )}
+      {!work && again && (isMade(project) || (again === 'select' && segments.length > 0)) && (
+        <Button variant="ghost" data-ui-id="seg-back" onClick={() => setAgain(project.id, null)}>
+          {t.seg.back}
+        </Button>
+      )}
+      {short && !work && (
+        <p data-ui-id="run-short" className="text-center text-muted-foreground">
+          {t.short}
+        </p>
+      )}
+    </div>
+  )
+}
+
+export const partText = ({ from, to }: Span) => `${clockTenths(from)} – ${clockTenths(to)}`

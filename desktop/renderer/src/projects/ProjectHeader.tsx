@@ -1,0 +1,102 @@
+// The open project's part of the window's bar: its name, its menu and the choice of view.
+import { useEffect, useRef } from 'react'
+import { toast } from 'sonner'
+import type { Project } from '../../../bridge/contract'
+import { bridge } from '../bridge'
+import { Input } from '../components/ui/input'
+import { Segmented } from '../components/ui/segmented'
+import { getState, setState, useStore } from '../store'
+import { useStrings } from '../words/useStrings'
+import { loadProjects } from './loadProjects'
+import { HOWTO, projectItem } from './marks'
+import { ProjectMenu } from './ProjectMenu'
+import { useOpenProject } from './ProjectPage'
+import { HowtoHeader } from './places'
+import { useProjectLocal } from './store'
+
+const VIEWS = ['editor', 'doc'] as const
+
+export function ProjectHeader() {
+  const project = useOpenProject()
+  if (!project) return null
+  return project.id === HOWTO ? <HowtoHeader /> : <Header project={project} />
+}
+
+function Header({ project }: { project: Project }) {
+  const t = useStrings()
+  const view = useStore(state => state.projectView)
+  const renaming = useStore(state => state.renamingProject === project.id)
+  const { dir } = useProjectLocal(project.id)
+  return (
+    <div {...projectItem(project, dir)} className="flex min-w-0 items-center gap-1">
+      {renaming ? (
+        <ProjectName key={project.id} project={project} />
+      ) : (
+        <h1 data-ui-id="project-title" title={project.name} className="truncate font-semibold">
+          {project.name}
+        </h1>
+      )}
+      <ProjectMenu project={project} uiId="title-more" align="start" />
+      <Segmented
+        value={view}
+        options={VIEWS.map(id => ({ id, label: t.projectViews[id], uiId: `project-view-${id}` }))}
+        onChange={projectView => setState({ projectView })}
+        label={t.projectViewsLabel}
+        uiId="project-views"
+        size="sm"
+        className="ml-1 shrink-0 flex-nowrap"
+      />
+    </div>
+  )
+}
+
+export function ProjectName({ project }: { project: Project }) {
+  const t = useStrings()
+  const field = useRef<HTMLInputElement>(null)
+  const settled = useRef(false)
+  const shown = useRef(false)
+
+  useEffect(() => {
+    shown.current = true
+    field.current?.select()
+    return () => {
+      shown.current = false
+      // Another page took the field away before the member settled on a name.
+      queueMicrotask(() => {
+        if (!shown.current && getState().renamingProject === project.id) setState({ renamingProject: null })
+      })
+    }
+  }, [project.id])
+
+  async function settle(name: string | null) {
+    if (settled.current) return
+    settled.current = true
+    setState({ renamingProject: null })
+    if (!name?.trim() || name.trim() === project.name) return
+    const answer = await bridge()
+      .renameProject(project.id, name)
+      .catch(() => 'failed' as const)
+    if (answer === 'ok') void loadProjects().catch(() => {})
+    else toast.error(answer === 'taken' ? t.folderFailed.taken : t.folderFailed.rename)
+  }
+
+  return (
+    <Input
+      ref={field}
+      autoFocus
+      defaultValue={project.name}
+      maxLength={120}
+      spellCheck={false}
+      aria-label={t.folder.rename}
+      data-ui-id="project-title-input"
+      className="h-7 w-56 px-2 font-semibold"
+      onBlur={({ currentTarget }) => settle(currentTarget.value)}
+      onKeyDown={event => {
+        // Enter also ends the choice of a Chinese word.
+        if (event.nativeEvent.isComposing) return
+        if (event.key === 'Enter') void settle(event.currentTarget.value)
+        if (event.key === 'Escape') void settle(null)
+      }}
+    />
+  )
+}

@@ -1,0 +1,82 @@
+// The open project: its folder, or the screen on which the member works on it now.
+import { useEffect } from 'react'
+import type { Project } from '../../../bridge/contract'
+import { useStore } from '../store'
+import { useWorkOf } from '../tasks/useWork'
+import { useStrings } from '../words/useStrings'
+import { DabcastStart } from './DabcastStart'
+import { GetSetup } from './GetSetup'
+import { isMade, isPicture, ovenLit } from './marks'
+import { ProjectDoc } from './ProjectDoc'
+import { AddResult, GetResult } from './places'
+import { useRunFailure } from './runFailure'
+import { seen, useProject, useProjectLocal, useProjects } from './store'
+
+export const useOpenProject = () => useProject(useStore(state => state.project))
+
+export function ProjectPage() {
+  const t = useStrings()
+  const project = useOpenProject()
+  const loaded = useProjects(state => state.loaded)
+  const view = useStore(state => state.projectView)
+  if (!project) {
+    return (
+      <p className="flex flex-1 items-center justify-center p-8 text-muted-foreground">
+        {loaded && t.projectsEmpty}
+      </p>
+    )
+  }
+  return (
+    <>
+      <SeenWhileInView id={project.id} />
+      {view === 'doc' ? <ProjectDoc project={project} /> : <ProjectEditor project={project} />}
+    </>
+  )
+}
+
+/** Work may end while the page is open in a window that nobody sees; that stays new until the window shows. */
+function SeenWhileInView({ id }: { id: string }) {
+  useEffect(() => {
+    const look = () => {
+      if (document.visibilityState === 'visible') seen(id)
+    }
+    look()
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  }, [id])
+  return null
+}
+
+function ProjectEditor({ project }: { project: Project }) {
+  const work = useWorkOf(project.id)
+  const { step } = useProjectLocal(project.id)
+  const again = useProjects(state => state.again[project.id])
+  const isMaking = isPicture(project) && work !== null && ovenLit(project.id)
+  const busy = step !== undefined || project.status === 'running' || isMaking
+  const isGet = project.hub === 'get'
+  const inSetup = busy || !isMade(project) || (isGet && again !== undefined)
+  return (
+    <section
+      key={inSetup ? 'setup' : 'result'}
+      data-ui-id="project-editor"
+      className="motion-fade flex min-h-0 flex-1 flex-col"
+    >
+      {!inSetup && <RerunFailure project={project} />}
+      {isGet && inSetup && <GetSetup project={project} work={work} />}
+      {isGet && !inSetup && <GetResult project={project} work={work} />}
+      {!isGet && inSetup && <DabcastStart project={project} work={work} />}
+      {!isGet && !inSetup && <AddResult project={project} />}
+    </section>
+  )
+}
+
+export function RerunFailure({ project }: { project: Project }) {
+  const t = useStrings()
+  const failure = useRunFailure(project)
+  if (!failure) return null
+  return (
+    <p data-ui-id="rerun-failure" className="px-4 pt-3 text-failure">
+      {t.rerunFailed(failure)}
+    </p>
+  )
+}

@@ -1,0 +1,90 @@
+// Where a project begins: a place to drop videos or pictures, and a button that picks them.
+import { ImageUp, LoaderCircle, type LucideIcon, ScanSearch, WandSparkles } from 'lucide-react'
+import { type DragEvent, useState } from 'react'
+import { cn } from '../../../../kits/cn'
+import { bridge } from '../bridge'
+import { Button } from '../components/ui/button'
+import type { HubTab } from '../store'
+import { useStrings } from '../words/useStrings'
+import { holdsFiles, importFor } from './drops'
+
+const ICONS: Record<HubTab, LucideIcon> = { get: ScanSearch, pic: ImageUp, add: WandSparkles }
+
+export const RunPage = ({ tool }: { tool: HubTab }) => <StartPage key={tool} tool={tool} />
+
+function StartPage({ tool }: { tool: HubTab }) {
+  const t = useStrings()
+  const [busy, setBusy] = useState(false)
+  const [dropping, setDropping] = useState(false)
+  const [skipped, setSkipped] = useState<string[]>([])
+  const pictures = tool === 'pic'
+  const words = pictures ? t.pic : t
+  const Icon = ICONS[tool]
+
+  async function bringIn(files: (string | File)[]) {
+    if (files.length === 0) return
+    setBusy(true)
+    try {
+      setSkipped((await importFor(tool, files)).skipped)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  function onDragOver(event: DragEvent) {
+    if (!holdsFiles(event.dataTransfer)) return
+    event.preventDefault()
+    setDropping(true)
+  }
+  function onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+    if (!currentTarget.contains(relatedTarget as Node | null)) setDropping(false)
+  }
+  function onDrop(event: DragEvent) {
+    event.preventDefault()
+    setDropping(false)
+    void bringIn([...event.dataTransfer.files])
+  }
+
+  return (
+    <div
+      data-ui-id={`${tool}-start`}
+      onDragOver={onDragOver}
+      onDragLeave={onDragLeave}
+      onDrop={onDrop}
+      className="flex min-h-0 flex-1 items-center justify-center p-6"
+    >
+      <div
+        data-ui-id="project-import"
+        className={cn(
+          'flex min-h-72 w-full max-w-xl flex-col items-center justify-center gap-5 rounded-2xl border-2 border-dashed p-8',
+          'text-center transition-colors duration-(--t-in)',
+          dropping ? 'border-brand bg-brand/8' : 'border-input bg-card/50',
+        )}
+      >
+        <span
+          className={cn(
+            'flex size-16 items-center justify-center rounded-2xl transition-colors duration-(--t-in)',
+            dropping ? 'bg-brand text-brand-foreground' : 'bg-brand/10 text-brand',
+          )}
+        >
+          <Icon className="size-7" strokeWidth={1.6} />
+        </span>
+        <Button
+          variant="brand"
+          size="lg"
+          data-ui-id="project-add"
+          disabled={busy}
+          onClick={async () => bringIn(await bridge().pickVideos(pictures))}
+        >
+          {busy && <LoaderCircle className="animate-spin" />}
+          {pictures ? t.pic.pick : t.pickVideo}
+        </Button>
+        {skipped.length > 0 && (
+          <p data-ui-id="project-import-skipped" role="status" className="wrap-anywhere text-failure">
+            {words.skipped(skipped.join(', '))}
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}

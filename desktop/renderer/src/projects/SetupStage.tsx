@@ -1,0 +1,220 @@
+// The player of the setup screen, with the timeline and the cards of what was found under it.
+import { memo, type ReactNode, useState } from 'react'
+import type { FoundSegment, Span } from '../../../bridge/contract'
+import { ryAddress } from '../bridge'
+import { useChatMenu } from '../gallery/chatMenu'
+import { type FilmPane, FilmPlayer } from '../player/FilmPlayer'
+import { EffectTray } from './EffectTray'
+import type { SetupView } from './GetSetup'
+import { KIND_DOT } from './kinds'
+import { mediaUrl, posterUrl, STRIP_FRAMES, scanUrl, stillsOf, stripUrl } from './marks'
+import { CutElement, ElementThumb, ExtractingArt, elementUnder, originalPane, SearchingArt } from './places'
+import type { Found } from './setup'
+import { patchSetup } from './setup'
+import type { ScanProgress } from './store'
+import { Timeline } from './Timeline'
+
+const SCAN_STILLS = 36
+const FEW_STILLS = 5
+const PLAYER = 'project-video'
+
+export function SetupStage({ view }: { view: SetupView }) {
+  const { project, local, t, picture, stage, film, duration, part, found, elements, kept, shown } = view
+  const { id } = project
+  const chatMenu = useChatMenu()
+  const [ratio, setRatio] = useState(local.size ? local.size.width / local.size.height : 16 / 9)
+  const onSize = (width: number, height: number) => {
+    // Some videos load without a picture that can be shown.
+    if (width > 0 && height > 0) setRatio(width / height)
+  }
+  const chipOf = ({ id, title }: FoundSegment) => ({ kind: 'element' as const, id, label: title })
+  const isSearching = stage === 'select' || stage === 'finding'
+
+  function pick(segmentId: string) {
+    view.pick(segmentId)
+    const [span] = shown.find(({ id }) => id === segmentId)?.spans ?? []
+    if (span && !picture) view.play(span)
+  }
+
+  return (
+    <div data-ui-id="stage" className="flex min-h-0 min-w-0 flex-col gap-3 overflow-y-auto p-4">
+      <div
+        className="h-[max(220px,min(52cqh,100%))] min-h-55 flex-1"
+        onContextMenu={event => {
+          if (!picture || stage !== 'extracting' || !elements) return
+          const ids = new Set(shown.map(({ id }) => id))
+          const inSight = elements.elements.filter(({ id }) => ids.has(id))
+          const element = elementUnder(PLAYER, inSight, event.clientX, event.clientY)
+          const segment = shown.find(({ id }) => id === element?.id)
+          if (segment) chatMenu.open(event, [chipOf(segment)])
+        }}
+      >
+        <FilmPlayer
+          clock={film}
+          panes={picture ? picturePanes(view, onSize) : videoPanes(view)}
+          uiId={PLAYER}
+          ratio={ratio}
+          onSize={onSize}
+          sound={!picture}
+          progress={false}
+          middle
+        />
+      </div>
+      {!picture && (
+        <Timeline
+          projectId={id}
+          here={local.here === true}
+          duration={duration}
+          film={film}
+          range={isSearching ? part : null}
+          onRange={view.choosePart}
+          disabled={stage === 'finding'}
+          part={found}
+          marks={isSearching ? undefined : marksOf(view)}
+          labels={{
+            strip: t.fx.whole,
+            from: t.seg.from,
+            to: t.seg.to,
+            move: t.seg.move,
+            draw: t.seg.draw,
+          }}
+        />
+      )}
+      {stage !== 'select' && (
+        <EffectTray
+          loading={stage === 'finding'}
+          picked={view.current?.id ?? null}
+          items={shown.map(segment => ({
+            id: segment.id,
+            title: segment.title,
+            dot: KIND_DOT[segment.kind],
+            picture: pictureOf(view, segment),
+            ...(stage === 'choose' && { kept: kept[segment.id] === true }),
+            ...(stage === 'extracting' && !picture && { p: 0 }),
+          }))}
+          onPick={pick}
+          onKeep={(segment, on) => patchSetup(id, { kept: { ...kept, [segment]: on } })}
+          onMenu={(event, segmentId) => {
+            const segment = shown.find(({ id }) => id === segmentId)
+            if (segment) chatMenu.open(event, [chipOf(segment)])
+          }}
+        />
+      )}
+      {chatMenu.menu}
+    </div>
+  )
+}
+
+const marksOf = ({ segments, kept }: SetupView) =>
+  segments.flatMap(({ id, kind, spans }) =>
+    spans.map(({ from, to }) => ({ id, from, to, className: KIND_DOT[kind], dim: !kept[id] })),
+  )
+
+function videoPanes({
+  project,
+  local,
+  t,
+  work,
+  stage,
+  film,
+  part,
+  whole,
+  duration,
+  found,
+  current,
+}: SetupView) {
+  const { id } = project
+  const panes: FilmPane[] = [
+    {
+      id: 'video',
+      title: stage === 'extracting' ? t.fx.source : undefined,
+      layers: local.here ? [mediaUrl(id)] : [],
+      poster: posterUrl(id),
+      empty: t.notHere,
+      overlay: stage === 'finding' && !film.playing && work && (
+        <SearchingArt sources={searchedStills(id, local.scan, whole ? null : part, duration)} p={work.p} />
+      ),
+    },
+  ]
+  if (stage === 'extracting') {
+    const sources = found && current ? stillsOf(id, found, current.spans) : []
+    // There from the start, so that the video stays in its place when the results take over.
+    panes.push({
+      id: 'effect',
+      title: t.fx.effect,
+      layers: [],
+      checker: true,
+      overlay: <ExtractingArt sources={sources} p={0} active />,
+    })
+  }
+  return panes
+}
+
+function picturePanes(view: SetupView, onSize: (width: number, height: number) => void) {
+  const { project, local, t, work, stage, elements, shown, current } = view
+  const { id } = project
+  const extracting = stage === 'extracting'
+  const ids = new Set(shown.map(segment => segment.id))
+  const source = originalPane({
+    uiId: PLAYER,
+    projectId: id,
+    here: local.here === true,
+    empty: t.notHere,
+    title: extracting ? t.fx.source : undefined,
+    found: elements,
+    shown: extracting ? (elements?.elements.filter(element => ids.has(element.id)) ?? []) : [],
+    picked: current?.id ?? null,
+    onPick: extracting ? view.pick : undefined,
+    onSize,
+  })
+  if (stage === 'finding' && work)
+    return [{ ...source, overlay: <SearchingArt sources={[mediaUrl(id)]} p={work.p} /> }]
+  if (!extracting) return [source]
+  const element = elements?.elements.find(({ id }) => id === current?.id)
+  const cut = elements && element && <CutElement projectId={id} found={elements} element={element} />
+  return [source, { id: 'effect', title: t.fx.effect, layers: [], checker: true, overlay: cut }]
+}
+
+function pictureOf({ project, found, elements }: SetupView, { id, spans }: FoundSegment): ReactNode {
+  const element = elements?.elements.find(element => element.id === id)
+  if (elements && element) return <ElementThumb projectId={project.id} found={elements} element={element} />
+  return <Still src={ryAddress(scanUrl(project.id, middleStill(found, spans[0])))} />
+}
+
+/** The still of the scan that is nearest to the middle of the span. */
+export function middleStill(found: Pick<Found, 'from' | 'every' | 'count'> | null, span?: Span): number {
+  if (!found || !span) return 0
+  const index = Math.round(((span.from + span.to) / 2 - found.from) / found.every)
+  return Math.max(0, Math.min(index, found.count - 1))
+}
+
+const Still = memo(function Still({ src }: { src: string }) {
+  return (
+    <img
+      src={src}
+      alt=""
+      draggable={false}
+      onError={({ currentTarget }) => {
+        currentTarget.style.visibility = 'hidden'
+      }}
+      className="size-full object-cover"
+    />
+  )
+})
+
+/** What the searching art shows: stills of the scan once there are some, until then the strip of the chosen part. */
+export function searchedStills(
+  id: string,
+  scan: ScanProgress | undefined,
+  part: Span | null,
+  duration: number,
+): string[] {
+  if (scan && scan.count > FEW_STILLS) {
+    const count = Math.min(SCAN_STILLS, scan.count)
+    return Array.from({ length: count }, (_, index) => scanUrl(id, Math.floor((index * scan.count) / count)))
+  }
+  const cell = duration / STRIP_FRAMES
+  return Array.from({ length: STRIP_FRAMES }, (_, index) => index)
+    .filter(index => !part || (index * cell <= part.to && (index + 1) * cell >= part.from))
+    .map(index => stripUrl(id, index))
+}
