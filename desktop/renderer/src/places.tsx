@@ -6,8 +6,10 @@ import type { AdminPageEntry } from '../../bridge/contract'
 import { api } from './api'
 import { LogoMark } from './components/Logo'
 import { createStore } from './createStore'
-import type { ChatChip } from './store'
-import { useLang, useStrings } from './words/useStrings'
+import type { GalleryItem } from './gallery/items'
+import { type ChatChip, setState } from './store'
+import type { Strings } from './words/tables'
+import { langNow, useLang, useStrings } from './words/useStrings'
 
 const OnItsWay = ({ title }: { title: string }) => (
   <div className="flex h-full flex-col items-center justify-center gap-1 p-8 text-center">
@@ -74,7 +76,6 @@ export async function sendToChat(scope: ReturnType<typeof packScope>, text: stri
   })
   setState({ chatOpen: true })
 }
-export const addChip = (_chip: ChatChip) => {}
 
 // Tasks
 export { exportsNow, isActive } from './tasks/exports'

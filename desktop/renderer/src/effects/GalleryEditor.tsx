@@ -1,0 +1,310 @@
+// Changes the texts of one type of an effect, and exports it. What is typed shows at once; until it is saved it stays
+// with the page, also while another effect is open.
+import { FolderOpen, Layers, LoaderCircle } from 'lucide-react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { toast } from 'sonner'
+import type { Cue } from '../../../../shared/effectFormat'
+import { messageOf } from '../../../../shared/narrow'
+import type { ExportKind } from '../../../bridge/contract'
+import { bridge, ryAddress } from '../bridge'
+import { Button } from '../components/ui/button'
+import { Input } from '../components/ui/input'
+import { Segmented } from '../components/ui/segmented'
+import { percent } from '../lib/percent'
+import { mod, modKey } from '../lib/platform'
+import { EffectLayout, EffectPlayer } from '../player/EffectPlayer'
+import { useActiveExport } from '../tasks/exports'
+import { useStrings } from '../words/useStrings'
+import { sameCue, type TextField, type Typed, textFields, withTyped } from './cueText'
+import { GalleryDetail } from './GalleryDetail'
+import { GalleryModule } from './GalleryModule'
+import { canvasRatio, cueForAsset, galleryUrl, IMAGE } from './pack'
+import type { PackFiles } from './packFiles'
+
+const EFFECT_EXPORT: ExportKind[] = ['effect-video', 'effect-image']
+
+/** What was typed for each cue of an effect. */
+type Drafts = Readonly<Record<string, Typed>>
+const drafts = new Map<string, Drafts>()
+
+export type EditorProps = {
+  /** The effect's id. */
+  project: string
+  /** Under the Effects folder. */
+  folder: string
+  files: PackFiles & { template: NonNullable<PackFiles['template']> }
+  cls: string
+  info: ReactNode
+}
+
+export function GalleryEditor(props: EditorProps & { onSaved: () => Promise<void> }) {
+  const { project, folder, files, cls, info, onSaved } = props
+  const { template, cues, version } = files
+  const t = useStrings()
+  const { gallery } = t
+  const [chosenId, setChosenId] = useState<string | null>(null)
+  const [original, setOriginal] = useState<string | null>(null)
+  const [typed, setTyped] = useState<Drafts>(() => drafts.get(project) ?? {})
+  const [busy, setBusy] = useState(false)
+  const [refusal, setRefusal] = useState('')
+
+  // The fields stay on the page while the files are read again, or keys pressed at that moment would be lost.
+  const [readKey, setReadKey] = useState(files.key)
+  if (readKey !== files.key) {
+    setReadKey(files.key)
+    setChosenId(null)
+    setOriginal(null)
+    setRefusal('')
+  }
+
+  useEffect(() => {
+    if (Object.keys(typed).length > 0) drafts.set(project, typed)
+    else drafts.delete(project)
+  }, [project, typed])
+  useEffect(() => {
+    // A half typed number or a space at the end changes nothing yet.
+    if (document.activeElement?.matches('[data-ui-id^="gallery-field-"]')) return
+    setTyped(now => {
+      const kept = Object.entries(now).filter(([id, texts]) => {
+        const saved = cues.find(cue => cue.id === id)
+        return saved && !sameCue(withTyped(saved, texts), saved)
+      })
+      return kept.length === Object.keys(now).length ? now : Object.fromEntries(kept)
+    })
+  }, [cues])
+
+  const type = template.effects.find(one => one.class === cls)
+  const siblings = cues.filter(cue => cue.class === cls)
+  const saved = siblings.find(({ id }) => id === chosenId) ?? siblings[0]
+  const shown = saved && withTyped(saved, typed[saved.id])
+  const fields = saved ? textFields(saved) : []
+  const changed = saved !== undefined && !sameCue(shown!, saved)
+  const ratio = canvasRatio(template, cls)
+  const pictures = (type?.module?.assets ?? []).filter(asset => IMAGE.test(asset))
+  const ownPicture = saved && pictures.find(asset => cueForAsset(asset, [saved]))
+  const pickedAsset = original ?? ownPicture ?? null
+  const exporting = useActiveExport(project, EFFECT_EXPORT)
+  const working = busy || exporting !== null
+
+  function pickAsset(asset: string) {
+    const cue = cueForAsset(asset, siblings)
+    if (cue) setChosenId(cue.id)
+    setOriginal(asset)
+  }
+
+  async function run(work: (cue: Cue) => Promise<void>) {
+    if (!shown || working) return
+    setBusy(true)
+    setRefusal('')
+    try {
+      await work(shown)
+    } catch (error) {
+      setRefusal(messageOf(error))
+    } finally {
+      setBusy(false)
+    }
+  }
+  async function save(cue: Cue) {
+    if (!(await bridge().gallerySave(project, cue))) throw new Error(gallery.saveFailed)
+    await onSaved()
+  }
+  const exportAs = (kind: 'image' | 'video') => async (cue: Cue) => {
+    if (changed) await save(cue)
+    const answer = await bridge().galleryExport(project, cue, kind)
+    if (!answer.ok) throw new Error(t.exportFailed + answer.error)
+  }
+
+  const saveKey = useRef(() => {})
+  useLayoutEffect(() => {
+    saveKey.current = () => {
+      if (changed && !working) void run(save)
+    }
+  })
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 's' || !modKey(event) || event.shiftKey || event.altKey) return
+      event.preventDefault()
+      saveKey.current()
+    }
+    addEventListener('keydown', onKeyDown)
+    return () => removeEventListener('keydown', onKeyDown)
+  }, [])
+
+  const typeInto = (key: string, text: string) =>
+    setTyped(now => ({ ...now, [saved!.id]: { ...now[saved!.id], [key]: text } }))
+  const input = ({ key, kind, value }: TextField) => (
+    <Input
+      type="text"
+      inputMode={kind === 'number' ? 'decimal' : undefined}
+      value={typed[saved!.id]?.[key] ?? value}
+      aria-label={key}
+      data-ui-id={`gallery-field-${key}`}
+      onChange={event => typeInto(key, event.target.value)}
+      className="h-7 px-2"
+    />
+  )
+
+  const stage = (
+    <div className="flex h-full flex-col gap-2">
+      {pictures.length > 0 && (
+        <Segmented
+          size="sm"
+          value={original ? 'original' : 'live'}
+          label={gallery.viewSwitch}
+          uiId="gallery-view-switch"
+          onChange={side => setOriginal(side === 'live' ? null : (pickedAsset ?? pictures[0]!))}
+          options={[
+            { id: 'live', label: gallery.viewLive, uiId: 'gallery-view-live' },
+            { id: 'original', label: gallery.viewOriginal, uiId: 'gallery-view-original' },
+          ]}
+        />
+      )}
+      <div className="min-h-0 flex-1">
+        {original && (
+          <Original
+            key={original}
+            project={project}
+            asset={original}
+            overlay={type?.module?.overlays[original] ?? null}
+            ratio={ratio}
+          />
+        )}
+        {!original && shown && (
+          <EffectPlayer live={{ pack: project, version, cue: shown, still: template.still }} ratio={ratio} />
+        )}
+      </div>
+    </div>
+  )
+
+  return (
+    <EffectLayout stage={stage}>
+      <div className="flex flex-col gap-5">
+        {saved && (
+          <div className="flex flex-col gap-2">
+            <div data-ui-id="gallery-actions" className="flex flex-wrap gap-1.5">
+              <Button
+                variant="outline"
+                size="sm"
+                data-ui-id="gallery-text-reset"
+                disabled={!changed || working}
+                onClick={() => setTyped(({ [saved.id]: _dropped, ...others }) => others)}
+              >
+                {gallery.reset}
+              </Button>
+              <Button
+                variant="outline"
+                size="sm"
+                data-ui-id="gallery-text-save"
+                title={`${gallery.save} (${mod}S)`}
+                disabled={!changed || working}
+                onClick={() => void run(save)}
+              >
+                {gallery.save}
+              </Button>
+              {template.still && (
+                <Button
+                  variant="brand"
+                  size="sm"
+                  data-ui-id="gallery-export-png"
+                  disabled={working}
+                  onClick={() => void run(exportAs('image'))}
+                >
+                  {gallery.exportPng}
+                </Button>
+              )}
+              <Button
+                variant={template.still ? 'outline' : 'brand'}
+                size="sm"
+                data-ui-id="gallery-export-prores"
+                disabled={working}
+                onClick={() => void run(exportAs('video'))}
+              >
+                {exporting?.state === 'running' && <LoaderCircle className="animate-spin" />}
+                {!exporting && gallery.exportProres}
+                {exporting &&
+                  (exporting.state === 'running'
+                    ? gallery.exporting(percent(exporting.progress))
+                    : t.exports.queued)}
+              </Button>
+              <ShowOutputButton project={project} />
+            </div>
+            {refusal && (
+              <p data-ui-id="gallery-actions-refused" className="wrap-anywhere text-failure">
+                {refusal}
+              </p>
+            )}
+          </div>
+        )}
+        {info}
+        {type && <GalleryModule project={project} effect={type} picked={pickedAsset} onPick={pickAsset} />}
+        {saved && (
+          <section>
+            <h3 className="font-semibold">{t.detail.title}</h3>
+            <GalleryDetail
+              folder={folder}
+              cue={saved}
+              template={template}
+              cls={cls}
+              fields={fields}
+              input={input}
+            />
+          </section>
+        )}
+      </div>
+    </EffectLayout>
+  )
+}
+
+export function ShowOutputButton({ project }: { project: string }) {
+  const { gallery } = useStrings()
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      data-ui-id="gallery-show-output"
+      onClick={async () => {
+        if (!(await bridge().galleryShowOutput(project))) toast.error(gallery.noOutput)
+      }}
+    >
+      <FolderOpen />
+      {gallery.openFolder}
+    </Button>
+  )
+}
+
+function Original(props: { project: string; asset: string; overlay: string | null; ratio: number }) {
+  const { project, asset, overlay, ratio } = props
+  const { gallery } = useStrings()
+  const [overlaid, setOverlaid] = useState(false)
+  const picture = (path: string, className = '') => (
+    <img
+      src={ryAddress(galleryUrl(project, path))}
+      alt=""
+      draggable={false}
+      className={`absolute inset-0 size-full object-contain ${className}`}
+    />
+  )
+  const label = overlaid ? gallery.overlayHide : gallery.overlayShow
+  return (
+    <div
+      className="relative mx-auto max-h-full max-w-full rounded-lg border border-dashed"
+      style={{ aspectRatio: ratio }}
+    >
+      {picture(asset)}
+      {overlay && overlaid && picture(overlay, 'pointer-events-none')}
+      {overlay && (
+        <Button
+          variant="secondary"
+          size="xs"
+          data-ui-id="gallery-original-overlay"
+          aria-pressed={overlaid}
+          onClick={() => setOverlaid(!overlaid)}
+          className="absolute top-2 right-2"
+        >
+          <Layers />
+          {label}
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,462 @@
+// The effects of one section, with what can be done to several of them at once. Whatever opens, closes or changes
+// around them, the cards stay where the member left them.
+import { Download, LayoutGrid, List, LoaderCircle, Share, Trash2, X } from 'lucide-react'
+import {
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { cn } from '../../../../kits/cn'
+import type { ExportKind, ExportTask } from '../../../bridge/contract'
+import { bridge } from '../bridge'
+import { Button } from '../components/ui/button'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../components/ui/dropdownMenu'
+import { Segmented } from '../components/ui/segmented'
+import { Morph, useFlip } from '../lib/motion'
+import { percent } from '../lib/percent'
+import { type ChatChip, useStore } from '../store'
+import { useActiveExport } from '../tasks/exports'
+import { useStrings } from '../words/useStrings'
+import { type GalleryTab, OpenMineButton } from './cardParts'
+import { AddToChatItem, type Point, PointerMenu, pointOf } from './chatMenu'
+import { EffectCard, EffectRow } from './EffectCard'
+import { folderOf, trashEffects } from './effectActions'
+import { downloadFailure } from './failureWords'
+import type { GalleryItem } from './items'
+import { downloadGroup, useGallery, wantedPicks } from './store'
+import { useCardPicking } from './useCardPicking'
+
+export type CardsView = { layout: 'grid' | 'list'; sort: 'name' | 'created' }
+
+const MANY_EXPORT: ExportKind[] = ['effects']
+
+/** Effects on this computer are folders, which the AI can be told of. */
+export function chatChip({ local, title }: GalleryItem): ChatChip | null {
+  if (!local) return null
+  const folder = folderOf(local)
+  return {
+    kind: 'location',
+    id: `${folder}:folder`.slice(0, 200),
+    label: title.slice(0, 120),
+    text: `Effects/${folder}/ — the whole effect folder`,
+  }
+}
+
+export function CardsPane(props: {
+  /** Filtered and sorted. */
+  items: GalleryItem[]
+  /** How many the section has in all. */
+  total: number
+  tab: GalleryTab
+  openId: string | null
+  onOpen: (item: GalleryItem | null) => void
+  view: CardsView
+  onView: (view: CardsView) => void
+  onClearFilters: () => void
+  /** What the member left here the last time. */
+  back: { top: number; open: string | null }
+  onScrolled: (top: number) => void
+  /** Takes the function that keeps the open card where it is while the column beside it closes. */
+  holder: RefObject<(() => void) | null>
+  menuOf: (item: GalleryItem) => ReactNode | null
+  className?: string
+}) {
+  const { items, total, tab, openId, onOpen, view, onView, onClearFilters, back, onScrolled, holder } = props
+  const t = useStrings()
+  const { gallery } = t
+  const [refusal, setRefusal] = useState('')
+  const [menu, setMenu] = useState<{ at: Point; item: GalleryItem } | null>(null)
+  const exporting = useActiveExport('', MANY_EXPORT)
+  const firstWanted = useRef(wantedPicks()[0])
+
+  const held = useRef<{ id: string; top: number } | null>(null)
+  const cardOfId = (id: string) =>
+    area.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"]`) ?? null
+  const topOf = (card: HTMLElement) =>
+    card.getBoundingClientRect().top - area.current!.getBoundingClientRect().top
+  const hold = (id: string | null) => {
+    const card = id === null ? null : cardOfId(id)
+    held.current = card && { id: card.dataset.card!, top: topOf(card) }
+  }
+  function open(item: GalleryItem | null) {
+    hold(item?.id ?? openId)
+    onOpen(item)
+  }
+
+  const picking = useCardPicking(
+    items,
+    () => openId !== null && open(null),
+    openId === null ? undefined : () => open(null),
+  )
+  const { picked, setPicked, area, box } = picking
+  const [pickedBefore, setPickedBefore] = useState(picked)
+  if (picked !== pickedBefore) {
+    setPickedBefore(picked)
+    setRefusal('')
+  }
+
+  useLayoutEffect(() => {
+    holder.current = () => hold(openId)
+    return () => {
+      holder.current = null
+    }
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only for the pane's first showing
+  useLayoutEffect(() => {
+    if (back.top > 0) area.current!.scrollTop = back.top
+  }, [])
+  const settledFor = useRef<string | null | undefined>(undefined)
+  useLayoutEffect(() => {
+    if (settledFor.current === openId) return
+    const first = settledFor.current === undefined
+    settledFor.current = openId
+    const holding = held.current
+    held.current = null
+    const heldCard = holding && cardOfId(holding.id)
+    if (heldCard) {
+      area.current!.scrollTop += topOf(heldCard) - holding.top
+      return
+    }
+    const wanted = openId ?? (first ? firstWanted.current : undefined)
+    if (wanted && !(first && back.top > 0 && wanted === back.open)) {
+      cardOfId(wanted)?.scrollIntoView({ block: 'nearest' })
+    }
+  })
+
+  const around = `${openId !== null} ${useStore(state => state.chatOpen)} ${useStore(state => state.sidebarOpen)}`
+  const idList = useMemo(() => items.map(({ id }) => id).join(), [items])
+  useFlip(area, `${around} ${idList}`)
+
+  const pickedItems = items.filter(({ id }) => picked.has(id))
+  const usable = pickedItems.filter(({ installed }) => installed)
+  const missing = pickedItems.filter(({ installed }) => !installed)
+  const many = usable.length > 1
+
+  async function download() {
+    setRefusal('')
+    const failure = await downloadGroup(missing)
+    if (failure) setRefusal(downloadFailure(t, failure))
+  }
+  async function exportPicked() {
+    if (usable.length === 0 || exporting) return
+    setRefusal('')
+    const answer = await bridge().galleryExportMany(usable.map(({ id }) => id))
+    if (!answer.ok) setRefusal(t.exportFailed + answer.error)
+  }
+  function trash() {
+    if (exporting) return
+    trashEffects(
+      t,
+      usable.map(({ id }) => id),
+      { hidden: () => setPicked(new Set()) },
+    )
+  }
+
+  // The cards are drawn again only for what changes about them, so what they call must stay the same.
+  const newest = useRef({ picking, open, onMenu })
+  useLayoutEffect(() => {
+    newest.current = { picking, open, onMenu }
+  })
+  const [calls] = useState(() => ({
+    onClick: (event: MouseEvent, item: GalleryItem) => {
+      if (!newest.current.picking.clickCard(event, item.id)) newest.current.open(item)
+    },
+    onPick: (event: MouseEvent, item: GalleryItem) => newest.current.picking.toggleCard(event, item.id),
+    onMenu: (event: MouseEvent, item: GalleryItem) => newest.current.onMenu(event, item),
+  }))
+
+  const isOfMany = (item: GalleryItem) => many && picked.has(item.id)
+  function onMenu(event: MouseEvent, item: GalleryItem) {
+    if (!isOfMany(item) && !chatChip(item) && !props.menuOf(item)) return
+    event.preventDefault()
+    setMenu({ at: pointOf(event), item })
+  }
+
+  const isGrid = view.layout === 'grid'
+  const cards = items.map(item => {
+    const card = {
+      item,
+      tab,
+      showCreated: view.sort === 'created',
+      picked: picked.has(item.id),
+      open: item.id === openId,
+      ...calls,
+    }
+    return isGrid ? (
+      <EffectCard key={item.id} {...card} picking={picked.size > 0} />
+    ) : (
+      <EffectRow key={item.id} {...card} />
+    )
+  })
+
+  return (
+    <div
+      ref={area}
+      data-ui-id="gallery-cards-pane"
+      tabIndex={-1}
+      onPointerDown={picking.onPointerDown}
+      onClickCapture={picking.onClickCapture}
+      onDragStart={event => event.preventDefault()}
+      onScroll={({ currentTarget }) => {
+        onScrolled(currentTarget.scrollTop)
+        if (held.current) hold(held.current.id)
+      }}
+      className={cn(
+        '@container/cards relative flex min-h-0 min-w-0 flex-1 select-none scroll-pt-4 scroll-pb-28 flex-col',
+        'overflow-y-auto outline-none [overflow-anchor:none]',
+        props.className,
+      )}
+    >
+      <div data-no-marquee className="flex shrink-0 items-center gap-1.5 px-4 pt-2 pb-1">
+        <span
+          data-ui-id="gallery-count"
+          className="min-w-0 flex-1 truncate text-muted-foreground text-xs tabular-nums"
+        >
+          {items.length < total && gallery.countShown(items.length, total)}
+        </span>
+        <SortMenu view={view} onView={onView} />
+        <Segmented
+          value={view.layout}
+          label={gallery.layout}
+          uiId="gallery-layout"
+          onChange={layout => onView({ ...view, layout })}
+          options={[
+            { id: 'grid', label: gallery.layoutGrid, icon: <LayoutGrid /> },
+            { id: 'list', label: gallery.layoutList, icon: <List /> },
+          ]}
+        />
+      </div>
+
+      {items.length === 0 && (
+        <div className="flex flex-1 flex-col items-center justify-center gap-3 p-8 text-muted-foreground">
+          <p>{gallery.noMatch}</p>
+          <Button variant="outline" size="sm" data-ui-id="gallery-clear-filters" onClick={onClearFilters}>
+            {gallery.clearFilters}
+          </Button>
+        </div>
+      )}
+      {items.length > 0 &&
+        (isGrid ? (
+          <div
+            data-ui-id="gallery-cards"
+            className="grid grid-cols-[repeat(auto-fill,minmax(128px,1fr))] gap-x-4 gap-y-5 px-4 pt-1 pb-6"
+          >
+            {cards}
+          </div>
+        ) : (
+          <div data-ui-id="gallery-rows" className="flex flex-col gap-0.5 px-3 pt-1 pb-6">
+            {cards}
+          </div>
+        ))}
+
+      {menu && (
+        <PointerMenu key={`${menu.at.x} ${menu.at.y}`} at={menu.at} onClose={() => setMenu(null)}>
+          <CardMenu
+            chips={(isOfMany(menu.item) ? pickedItems : [menu.item]).flatMap(item => chatChip(item) ?? [])}
+          >
+            {isOfMany(menu.item) ? (
+              <>
+                <DropdownMenuItem
+                  data-ui-id="gallery-card-export-picked"
+                  disabled={exporting !== null}
+                  onSelect={() => void exportPicked()}
+                >
+                  <Share />
+                  {gallery.exportMany(usable.length)}
+                </DropdownMenuItem>
+                <DropdownMenuSeparator />
+                <DropdownMenuItem
+                  variant="destructive"
+                  data-ui-id="gallery-card-remove-picked"
+                  disabled={exporting !== null}
+                  onSelect={trash}
+                >
+                  <Trash2 />
+                  {gallery.removeMany(usable.length)}
+                </DropdownMenuItem>
+              </>
+            ) : (
+              props.menuOf(menu.item)
+            )}
+          </CardMenu>
+        </PointerMenu>
+      )}
+
+      {picked.size > 0 && (
+        <>
+          <div className="flex-1" />
+          <PickBar
+            tab={tab}
+            count={picked.size}
+            usable={usable}
+            missing={missing}
+            refusal={refusal}
+            exporting={exporting}
+            onClear={() => setPicked(new Set())}
+            onDownload={() => void download()}
+            onTrash={trash}
+            onExport={() => void exportPicked()}
+          />
+        </>
+      )}
+      {box && (
+        <div
+          data-ui-id="gallery-marquee"
+          className="pointer-events-none absolute z-20 rounded-sm border border-brand bg-brand/15"
+          style={{
+            left: Math.min(box.x0, box.x1),
+            top: Math.min(box.y0, box.y1),
+            width: Math.abs(box.x1 - box.x0),
+            height: Math.abs(box.y1 - box.y0),
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+function SortMenu({ view, onView }: { view: CardsView; onView: (view: CardsView) => void }) {
+  const { gallery } = useStrings()
+  const names = { name: gallery.sortName, created: gallery.sortCreated }
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="sm" data-ui-id="gallery-view">
+          {names[view.sort]}
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" data-no-marquee>
+        <DropdownMenuRadioGroup
+          value={view.sort}
+          onValueChange={sort => onView({ ...view, sort: sort as CardsView['sort'] })}
+        >
+          <DropdownMenuRadioItem value="name" data-ui-id="gallery-sort-name">
+            {names.name}
+          </DropdownMenuRadioItem>
+          <DropdownMenuRadioItem value="created" data-ui-id="gallery-sort-created">
+            {names.created}
+          </DropdownMenuRadioItem>
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+function CardMenu({ chips, children }: { chips: ChatChip[]; children: ReactNode }) {
+  return (
+    <>
+      {chips.length > 0 && <AddToChatItem chips={chips} uiId="gallery-card-add-to-chat" />}
+      {chips.length > 0 && children && <DropdownMenuSeparator />}
+      {children}
+    </>
+  )
+}
+
+function PickBar(props: {
+  tab: GalleryTab
+  count: number
+  usable: GalleryItem[]
+  missing: GalleryItem[]
+  refusal: string
+  exporting: ExportTask | null
+  onClear: () => void
+  onDownload: () => void
+  onTrash: () => void
+  onExport: () => void
+}) {
+  const { tab, count, usable, missing, refusal, exporting, onClear, onDownload, onTrash, onExport } = props
+  const { gallery, exports: queue } = useStrings()
+  const downloading = useGallery(({ progress }) => missing.some(({ id }) => progress.has(id)))
+  const disabled = usable.length === 0 || exporting !== null
+  const hint = usable.length === 0 ? gallery.downloadFirst : undefined
+
+  function stateText() {
+    if (refusal) return refusal
+    if (!exporting) return gallery.picked(count)
+    const { state, part, progress } = exporting
+    if (state !== 'running' || !part) return queue.queued
+    return gallery.exportingPicked(part.at, part.of, percent(progress))
+  }
+  return (
+    <div
+      data-ui-id="gallery-pick-actions"
+      data-no-marquee
+      className={cn(
+        'motion-rise sticky bottom-3 z-10 mx-auto flex max-w-[calc(100%-24px)] flex-wrap items-center gap-1.5',
+        'rounded-xl border bg-popover p-1.5 pl-3 shadow-panel',
+      )}
+    >
+      <span
+        data-ui-id="gallery-pick-state"
+        title={refusal || undefined}
+        className={cn('mr-1 min-w-0 truncate tabular-nums', refusal && 'text-failure')}
+      >
+        {stateText()}
+      </span>
+      <Button
+        variant="ghost"
+        size="icon-xs"
+        data-ui-id="gallery-pick-clear"
+        aria-label={gallery.clearPicked}
+        title={gallery.clearPicked}
+        disabled={exporting !== null}
+        onClick={onClear}
+      >
+        <X />
+      </Button>
+      {tab === 'library' && (
+        <Morph state={missing.length > 0 ? 'download' : 'open'}>
+          {missing.length > 0 ? (
+            <Button
+              variant="brand"
+              size="sm"
+              data-ui-id="gallery-pick-download"
+              disabled={downloading}
+              onClick={onDownload}
+            >
+              {downloading ? <LoaderCircle className="animate-spin" /> : <Download />}
+              {gallery.downloadPicked(missing.length)}
+            </Button>
+          ) : (
+            <OpenMineButton size="sm" ids={usable.map(({ id }) => id)} />
+          )}
+        </Morph>
+      )}
+      <span title={hint} className="flex gap-1.5">
+        <Button
+          variant="outline"
+          size="sm"
+          data-ui-id="gallery-pick-trash"
+          disabled={disabled}
+          onClick={onTrash}
+        >
+          <Trash2 />
+          {gallery.remove}
+        </Button>
+        <Button
+          variant="outline"
+          size="sm"
+          data-ui-id="gallery-pick-export"
+          disabled={disabled}
+          onClick={onExport}
+        >
+          {exporting ? <LoaderCircle className="animate-spin" /> : <Share />}
+          {gallery.exportPicked}
+        </Button>
+      </span>
+    </div>
+  )
+}

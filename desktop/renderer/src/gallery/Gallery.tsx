@@ -1,0 +1,556 @@
+// The page of effects: Explore shows the server's collection, My Effects what is on this computer. What a member
+// leaves on either side is found again on the next visit.
+import {
+  ChevronLeft,
+  CloudUpload,
+  Copy,
+  Ellipsis,
+  FolderOpen,
+  LoaderCircle,
+  MapPin,
+  PencilLine,
+  Rows3,
+  Trash2,
+  X,
+} from 'lucide-react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { cn } from '../../../../kits/cn'
+import { isRecord } from '../../../../shared/narrow'
+import { Button } from '../components/ui/button'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../components/ui/dropdownMenu'
+import { EffectPage } from '../effects/EffectPage'
+import { galleryUrl, kindsOf } from '../effects/pack'
+import { type PackFiles, usePackFiles } from '../effects/packFiles'
+import { readKept, writeKept } from '../kept'
+import { aiItemAttrs } from '../lib/aiItem'
+import { onBack } from '../member'
+import { EffectLayoutStacked } from '../player/EffectPlayer'
+import { type AppState, openTab, setState, useStore } from '../store'
+import type { Strings } from '../words/tables'
+import { useStrings } from '../words/useStrings'
+import { CardsPane, type CardsView } from './CardsPane'
+import { DownloadButton } from './cardParts'
+import { folderNameOf, folderOf, useEffectActions } from './effectActions'
+import { FilterBar } from './FilterBar'
+import {
+  filterItems,
+  type GalleryFilter,
+  type GalleryFilters,
+  NO_FILTER,
+  NO_FILTERS,
+  sortItems,
+  withoutTags,
+} from './filters'
+import { GalleryNotices } from './GalleryNotices'
+import { type GalleryItem, itemsOf, libraryOf, sectionOf } from './items'
+import {
+  clearWantedPack,
+  type GalleryStore,
+  reloadGallery,
+  setView as tellView,
+  useGallery,
+  wantedPack,
+  watchDownloads,
+  watchEffects,
+} from './store'
+import { installedKey } from './usePacks'
+
+type SectionChoice = AppState['section']
+
+const VIEW_KEY = 'lumaquill.gallery.view'
+const RELOAD_MS = 300_000
+
+function readView(): CardsView {
+  const kept = readKept(VIEW_KEY)
+  const { layout, sort } = isRecord(kept) ? kept : {}
+  return { layout: layout === 'list' ? 'list' : 'grid', sort: sort === 'created' ? 'created' : 'name' }
+}
+
+/** What a side of the gallery was left with, for as long as the page lives. */
+type TabLeft = {
+  selected: string | null
+  filters: GalleryFilters
+  scroll: Map<SectionChoice, number>
+  /** Tags are words of one language. */
+  words: Strings | null
+}
+const tabsLeft = new Map<'library' | 'mine', TabLeft>()
+function leftOf(tab: 'library' | 'mine'): TabLeft {
+  const left = tabsLeft.get(tab) ?? { selected: null, filters: NO_FILTERS, scroll: new Map(), words: null }
+  tabsLeft.set(tab, left)
+  return left
+}
+
+export function listsOf(
+  web: boolean,
+  store: Pick<GalleryStore, 'server' | 'installed' | 'hidden'>,
+): Record<SectionChoice, GalleryItem[]> {
+  const everything = itemsOf(store)
+  const inSection = (section: SectionChoice): GalleryItem[] => {
+    if (!web) return everything.filter(item => item.installed && item.section === section)
+    const offered = store.server.filter(effect => sectionOf(effect.section) === section)
+    const createdAt = new Map(offered.map(effect => [effect.id, effect.createdAt]))
+    return libraryOf(everything, offered).map(item => {
+      const onServer = createdAt.get(item.id)
+      return item.installed && onServer ? { ...item, createdAt: onServer } : item
+    })
+  }
+  const special = inSection('special')
+  const subtitle = inSection('subtitle')
+  return { all: [...special, ...subtitle], special, subtitle }
+}
+
+function useReloads() {
+  useEffect(() => {
+    reloadGallery()
+    addEventListener('focus', reloadGallery)
+    const timer = setInterval(reloadGallery, RELOAD_MS)
+    const stops = [onBack(reloadGallery), watchEffects(), watchDownloads()]
+    return () => {
+      removeEventListener('focus', reloadGallery)
+      clearInterval(timer)
+      for (const stop of stops) stop()
+    }
+  }, [])
+}
+
+/**
+ * The effect that the column shows, with its files. An effect on this computer shows once its files are read; until
+ * then, and while a changed folder is read again, what was there stays.
+ */
+function useShown(asked: GalleryItem | null, list: readonly GalleryItem[]) {
+  const focusHash = asked?.local ? installedKey(asked.local) : null
+  const { files, last, read } = usePackFiles(asked?.installed ? asked.id : null, focusHash)
+  const shownBefore = useRef<string | null>(null)
+  let shown: { item: GalleryItem; files: PackFiles | null } | null = asked && { item: asked, files }
+  if (asked?.installed && focusHash !== null && !files) {
+    const item = last && last.id === shownBefore.current ? list.find(({ id }) => id === last.id) : undefined
+    shown = item ? { item, files: last } : null
+  }
+  const shownId = shown?.item.id ?? null
+  useEffect(() => {
+    shownBefore.current = shownId
+  }, [shownId])
+  return { shown, read }
+}
+
+export function Gallery({ web = false }: { web?: boolean }) {
+  const tab = web ? 'library' : 'mine'
+  const t = useStrings()
+  const { gallery } = t
+  const loaded = useGallery(state => state.loaded)
+  const online = useGallery(state => state.online)
+  const server = useGallery(state => state.server)
+  const installed = useGallery(state => state.installed)
+  const hidden = useGallery(state => state.hidden)
+  const wanted = useGallery(state => state.wanted)
+  const section = useStore(state => state.section)
+  const [left] = useState(() => leftOf(tab))
+  const [selected, setSelected] = useState(() => wantedPack() ?? left.selected)
+  const [filters, setFilters] = useState(() =>
+    left.words && left.words !== t ? withoutTags(left.filters) : left.filters,
+  )
+  const [view, setView] = useState(readView)
+  const [cls, setCls] = useState<string | null>(null)
+  useReloads()
+
+  const [words, setWords] = useState(t)
+  if (words !== t) {
+    setWords(t)
+    setFilters(withoutTags(filters))
+  }
+  useEffect(() => {
+    Object.assign(left, { selected, filters, words: t })
+  }, [left, selected, filters, t])
+
+  useEffect(() => {
+    if (wanted === null) return
+    setSelected(wanted)
+    // Before the lists are there, nobody knows its section.
+    if (!loaded) return
+    const offered = web && server.find(({ id }) => id === wanted)
+    if (offered) {
+      setState(({ section: now }) => ({ section: now === 'all' ? now : sectionOf(offered.section) }))
+    }
+    clearWantedPack()
+  }, [wanted, loaded, server, web])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the words of the items are those of the language
+  const lists = useMemo(
+    () => listsOf(web, { server, installed, hidden }),
+    [web, server, installed, hidden, t],
+  )
+  const list = useMemo(() => sortItems(lists[section], view.sort), [lists, section, view.sort])
+  const filter = filters[section]
+  const cards = useMemo(() => filterItems(list, filter), [list, filter])
+  const setFilter = (next: GalleryFilter) => setFilters(now => ({ ...now, [section]: next }))
+
+  const asked = list.find(({ id }) => id === selected) ?? null
+  const { shown, read } = useShown(asked, list)
+  const item = shown?.item ?? null
+  const kinds = useMemo(() => {
+    if (!item) return []
+    const stills = item.local?.stills.map(
+      ({ cls: stillOf, file, v }) => [stillOf, `${galleryUrl(item.id, file)}?v=${v}`] as const,
+    )
+    return kindsOf(item.previews, shown?.files?.template ?? null, shown?.files?.cues ?? [], new Map(stills))
+  }, [item, shown?.files])
+  const kind = kinds.find(one => one.cls === cls) ?? kinds[0] ?? null
+
+  const itemId = item?.id ?? null
+  const kindCls = kind?.cls ?? null
+  const progress = useGallery(state => (itemId === null ? undefined : state.progress.get(itemId)))
+  useEffect(() => tellView(itemId, kindCls), [itemId, kindCls])
+  useEffect(() => () => tellView(null, null), [])
+
+  const [renaming, setRenaming] = useState<string | null>(null)
+  const [renameNext, setRenameNext] = useState<string | null>(null)
+  const [renameShown, setRenameShown] = useState(itemId)
+  if (renameShown !== itemId) {
+    setRenameShown(itemId)
+    setRenaming(item && renameNext === itemId ? folderNameOf(item) : null)
+    if (renameNext === itemId) setRenameNext(null)
+  }
+  const actions = useEffectActions({
+    web,
+    oneSection: section !== 'all',
+    select: setSelected,
+    renameFromCard(target) {
+      if (target.id === itemId) return setRenaming(folderNameOf(target))
+      setRenameNext(target.id)
+      setSelected(target.id)
+    },
+  })
+
+  const holder = useRef<(() => void) | null>(null)
+  function close() {
+    holder.current?.()
+    setSelected(null)
+  }
+
+  return (
+    <div data-ui-id="gallery" className="@container/gallery flex min-h-0 flex-1 flex-col">
+      <FilterBar
+        counts={{
+          all: lists.all.length,
+          special: lists.special.length,
+          subtitle: lists.subtitle.length,
+        }}
+        section={section}
+        onSection={next => setState({ section: next })}
+        items={list}
+        filter={filter}
+        onChange={setFilter}
+      />
+      {loaded && !online && list.length > 0 && (
+        <p
+          data-ui-id="gallery-offline"
+          className="shrink-0 border-b bg-warning/10 px-4 py-1.5 text-warning text-xs"
+        >
+          {gallery.offline}
+        </p>
+      )}
+      {!loaded && <Loading />}
+      {loaded && list.length === 0 && <Empty web={web} online={online} />}
+      {loaded && list.length > 0 && (
+        <div className="flex min-h-0 flex-1">
+          <CardsPane
+            key={section}
+            items={cards}
+            total={list.length}
+            tab={tab}
+            openId={itemId}
+            onOpen={next => setSelected(next?.id ?? null)}
+            view={view}
+            onView={next => {
+              setView(next)
+              writeKept(VIEW_KEY, next)
+            }}
+            onClearFilters={() => setFilter(NO_FILTER)}
+            back={{ top: left.scroll.get(section) ?? 0, open: left.selected }}
+            onScrolled={top => left.scroll.set(section, top)}
+            holder={holder}
+            menuOf={actions.menuOf}
+            className={item ? '@max-[640px]/gallery:hidden' : undefined}
+          />
+          {item && (
+            <div
+              data-ui-id="gallery-effect-column"
+              className={cn(
+                'motion-fade flex min-h-0 w-full min-w-0 flex-col',
+                '@min-[640px]/gallery:w-1/2 @min-[640px]/gallery:min-w-80 @min-[640px]/gallery:border-l',
+              )}
+            >
+              <ColumnHeader
+                item={item}
+                web={web}
+                progress={progress}
+                renaming={renaming}
+                onRenaming={setRenaming}
+                actions={actions}
+                onClose={close}
+              />
+              <GalleryNotices item={item} />
+              <EffectLayoutStacked value={true}>
+                <EffectPage
+                  item={item}
+                  web={web}
+                  progress={progress}
+                  kinds={kinds}
+                  kind={kind}
+                  files={shown?.files ?? null}
+                  onKind={setCls}
+                  onSaved={read}
+                />
+              </EffectLayoutStacked>
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+const Loading = () => (
+  <div
+    data-ui-id="gallery-loading"
+    aria-hidden
+    className="grid min-h-0 flex-1 animate-pulse grid-cols-[repeat(auto-fill,minmax(128px,1fr))] content-start gap-x-4 gap-y-5 overflow-hidden p-5.5"
+  >
+    {Array.from({ length: 14 }, (_, index) => (
+      <div key={index} className="flex flex-col gap-2">
+        <div className="aspect-9/16 rounded-lg bg-foreground/7" />
+        <div className="h-3 w-2/3 rounded bg-foreground/7" />
+      </div>
+    ))}
+  </div>
+)
+
+function Empty({ web, online }: { web: boolean; online: boolean }) {
+  const { gallery } = useStrings()
+  const text = web ? (online ? gallery.empty : gallery.offline) : gallery.emptyMine
+  return (
+    <div
+      data-ui-id="gallery-empty"
+      className="flex flex-1 flex-col items-center justify-center gap-3 p-8 text-center text-muted-foreground"
+    >
+      <p>{text}</p>
+      {!web && (
+        <Button variant="brand" data-ui-id="gallery-go-explore" onClick={() => openTab('explore')}>
+          {gallery.goExplore}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+type Actions = ReturnType<typeof useEffectActions>
+
+function ColumnHeader(props: {
+  item: GalleryItem
+  web: boolean
+  progress: number | undefined
+  renaming: string | null
+  onRenaming: (text: string | null) => void
+  actions: Actions
+  onClose: () => void
+}) {
+  const { item, web, progress, renaming, onRenaming, actions, onClose } = props
+  const { gallery } = useStrings()
+  const { local, title } = item
+  const mine = !web && local !== null
+  return (
+    <header
+      {...(local && aiItemAttrs({ path: `${local.folder}/`, label: title }))}
+      className="flex h-11 shrink-0 items-center gap-1 border-b pr-2 pl-4"
+    >
+      <HeaderButton
+        uiId="gallery-back"
+        label={gallery.backToCards}
+        onClick={onClose}
+        className="@min-[640px]/gallery:hidden -ml-2"
+      >
+        <ChevronLeft />
+      </HeaderButton>
+      {renaming === null ? (
+        <h2
+          className="min-w-0 flex-1 truncate font-semibold"
+          title={folderOf({ ...item, name: folderNameOf(item) })}
+        >
+          {title}
+        </h2>
+      ) : (
+        <RenameField
+          text={renaming}
+          onDone={text => {
+            onRenaming(null)
+            if (text !== null) void actions.rename(item, text)
+          }}
+        />
+      )}
+      {local?.build.state === 'building' && (
+        <LoaderCircle
+          data-ui-id="gallery-building"
+          aria-label={gallery.building}
+          className="mx-1 size-4 shrink-0 animate-spin text-muted-foreground"
+        >
+          <title>{gallery.building}</title>
+        </LoaderCircle>
+      )}
+      {web && local && item.listed && <DownloadButton item={item} progress={progress} again />}
+      {mine && (
+        <>
+          <HeaderButton uiId="gallery-reveal" label={gallery.reveal} onClick={() => actions.reveal(item)}>
+            <FolderOpen />
+          </HeaderButton>
+          <HeaderButton
+            uiId="gallery-copy"
+            label={gallery.copy}
+            disabled={local.legacy}
+            onClick={() => void actions.copy(item)}
+          >
+            <Copy />
+          </HeaderButton>
+          <MoreMenu item={item} actions={actions} onRename={() => onRenaming(folderNameOf(item))} />
+        </>
+      )}
+      <HeaderButton
+        uiId="gallery-close"
+        label={gallery.close}
+        onClick={onClose}
+        className="@max-[640px]/gallery:hidden"
+      >
+        <X />
+      </HeaderButton>
+    </header>
+  )
+}
+
+function HeaderButton(props: {
+  uiId: string
+  label: string
+  disabled?: boolean
+  onClick: () => void
+  className?: string
+  children: ReactNode
+}) {
+  const { uiId, label, ...rest } = props
+  return (
+    <Button variant="ghost" size="icon-xs" data-ui-id={uiId} aria-label={label} title={label} {...rest} />
+  )
+}
+
+/** Applies once: leaving the field after Enter, or because Escape removed it, means nothing more. */
+function RenameField({ text, onDone }: { text: string; onDone: (text: string | null) => void }) {
+  const { gallery } = useStrings()
+  const done = useRef(false)
+  const end = (result: string | null) => {
+    if (done.current) return
+    done.current = true
+    onDone(result)
+  }
+  return (
+    <input
+      autoFocus
+      defaultValue={text}
+      aria-label={gallery.rename}
+      data-ui-id="gallery-rename-input"
+      onFocus={event => event.currentTarget.select()}
+      onBlur={event => end(event.currentTarget.value)}
+      onKeyDown={event => {
+        if (event.nativeEvent.isComposing) return
+        if (event.key === 'Enter') end(event.currentTarget.value)
+        if (event.key === 'Escape') {
+          event.preventDefault()
+          end(null)
+        }
+      }}
+      className="-ml-2 h-7 min-w-0 flex-1 rounded-md border border-ring bg-card px-2 font-semibold outline-none ring-[3px] ring-ring/40"
+    />
+  )
+}
+
+function MoreMenu({
+  item,
+  actions,
+  onRename,
+}: {
+  item: GalleryItem
+  actions: Actions
+  onRename: () => void
+}) {
+  const { gallery, more } = useStrings()
+  const renames = useRef(false)
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="icon-xs" data-ui-id="gallery-more" aria-label={more} title={more}>
+          <Ellipsis />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="end"
+        onCloseAutoFocus={event => {
+          // Until now the menu would have taken the focus back from the field.
+          if (!renames.current) return
+          renames.current = false
+          event.preventDefault()
+          onRename()
+        }}
+      >
+        <DropdownMenuItem data-ui-id="gallery-reveal-menu" onSelect={() => actions.reveal(item)}>
+          <FolderOpen />
+          {gallery.reveal}
+        </DropdownMenuItem>
+        {!item.local?.legacy && (
+          <>
+            <DropdownMenuItem
+              data-ui-id="gallery-rename"
+              onSelect={() => {
+                renames.current = true
+              }}
+            >
+              <PencilLine />
+              {gallery.rename}
+            </DropdownMenuItem>
+            <DropdownMenuItem
+              data-ui-id="gallery-copy-location"
+              onSelect={() => void actions.copyLocation(item)}
+            >
+              <MapPin />
+              {gallery.copyLocation}
+            </DropdownMenuItem>
+            <DropdownMenuItem
+              data-ui-id="gallery-move-section"
+              onSelect={() => void actions.moveSection(item)}
+            >
+              <Rows3 />
+              {item.section === 'subtitle' ? gallery.moveToSpecial : gallery.moveToSubtitle}
+            </DropdownMenuItem>
+            {actions.can(item) && (
+              <DropdownMenuItem data-ui-id="gallery-upload" onSelect={() => void actions.upload(item)}>
+                <CloudUpload />
+                {gallery.upload}
+              </DropdownMenuItem>
+            )}
+          </>
+        )}
+        <DropdownMenuSeparator />
+        <DropdownMenuItem
+          variant="destructive"
+          data-ui-id="gallery-remove"
+          onSelect={() => actions.remove(item)}
+        >
+          <Trash2 />
+          {gallery.remove}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

@@ -1,0 +1,176 @@
+// What the gallery page does with one effect, from the header of its column or from the menu of its card.
+import { CloudUpload, Copy, FolderOpen, PencilLine, Share, Trash2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { toast } from 'sonner'
+import type { EffectView } from '../../../bridge/contract'
+import { bridge } from '../bridge'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../components/ui/dropdownMenu'
+import { useStore } from '../store'
+import type { Strings } from '../words/tables'
+import { useStrings } from '../words/useStrings'
+import { uploadFailure } from './failureWords'
+import type { GalleryItem, Section } from './items'
+import { copyEffect, hideEffects, loadGallery, reloadGallery, removeEffect, removeEffects } from './store'
+import { withUndo } from './withUndo'
+
+/** Where an effect lies in the Effects folder. */
+export const folderOf = ({ group, name }: Pick<EffectView, 'group' | 'name'>) =>
+  group ? `${group}/${name}` : name
+export const folderNameOf = ({ local, name }: GalleryItem) => local?.name ?? name
+
+/** Moves several effects to the Trash, once nobody has wanted them back. */
+export function trashEffects({ gallery, undo }: Strings, ids: string[], { hidden }: { hidden: () => void }) {
+  if (ids.length === 0) return
+  withUndo({
+    message: gallery.trashedPicked(ids.length),
+    undo,
+    hide: () => {
+      hideEffects(ids, true)
+      hidden()
+    },
+    unhide: () => hideEffects(ids, false),
+    async go() {
+      const moved = await removeEffects(ids).finally(() => hideEffects(ids, false))
+      if (moved < ids.length) toast.error(gallery.trashPickedFailed(ids.length - moved))
+    },
+  })
+}
+
+/** Admins share their effects with everybody. */
+export function useUpload() {
+  const t = useStrings()
+  const isAdmin = useStore(state => state.member?.role === 'admin')
+  return {
+    can: ({ local }: GalleryItem) => isAdmin && local !== null && !local.legacy && local.source,
+    async upload({ id }: GalleryItem) {
+      const answer = await bridge().galleryUpload(id)
+      if (!answer.ok) toast.error(uploadFailure(t, answer.error))
+    },
+  }
+}
+
+export function useEffectActions(page: {
+  web: boolean
+  /** The page shows one section, which an effect can leave. */
+  oneSection: boolean
+  select: (id: string | null) => void
+  /** Opens the rename field, as soon as the effect shows. */
+  renameFromCard: (item: GalleryItem) => void
+}) {
+  const { web, oneSection, select, renameFromCard } = page
+  const t = useStrings()
+  const { gallery } = t
+  const { can, upload } = useUpload()
+
+  function remove({ id, title }: GalleryItem) {
+    withUndo({
+      message: gallery.trashedOne(title),
+      undo: t.undo,
+      hide: () => hideEffects([id], true),
+      unhide: () => hideEffects([id], false),
+      async go() {
+        const moved = await removeEffect(id).finally(() => hideEffects([id], false))
+        if (!moved) toast.error(gallery.removeBusy)
+      },
+    })
+  }
+  const reveal = ({ id }: GalleryItem) => void bridge().galleryReveal(id)
+
+  async function copy({ id }: GalleryItem) {
+    const made = await copyEffect(id)
+    if (!made) return toast.error(gallery.copyFailed)
+    toast.success(gallery.copied(made.name))
+    select(made.id)
+  }
+
+  async function rename(item: GalleryItem, text: string) {
+    const name = text.trim()
+    if (!name || name === folderNameOf(item)) return
+    if (await bridge().galleryRename(item.id, name)) await loadGallery()
+    else toast.error(gallery.renameFailed)
+  }
+
+  async function moveSection({ id, section, title }: GalleryItem) {
+    const to: Section = section === 'subtitle' ? 'special' : 'subtitle'
+    if (!(await bridge().gallerySection(id, to))) return toast.error(gallery.moveFailed)
+    reloadGallery()
+    if (oneSection) select(null)
+    const message = to === 'subtitle' ? gallery.movedToSubtitle(title) : gallery.movedToSpecial(title)
+    toast.success(message, {
+      action: {
+        label: t.undo,
+        onClick: async () => {
+          if (!(await bridge().gallerySection(id, section))) return toast.error(gallery.moveFailed)
+          reloadGallery()
+          select(id)
+        },
+      },
+    })
+  }
+
+  async function exportOne({ id }: GalleryItem) {
+    const answer = await bridge().galleryExportMany([id])
+    if (!answer.ok) toast.error(t.exportFailed + answer.error)
+  }
+
+  async function copyLocation(item: GalleryItem) {
+    const location = `Effects/${folderOf({ group: item.group, name: folderNameOf(item) })}`
+    try {
+      await navigator.clipboard.writeText(location)
+    } catch {
+      return
+    }
+    toast.success(gallery.locationCopied, { description: location })
+  }
+
+  /** What a right-click on the effect's card offers, if anything. */
+  function menuOf(item: GalleryItem): ReactNode | null {
+    const own = !web && item.local !== null && !item.local.legacy
+    if (!own && !can(item)) return null
+    return (
+      <>
+        {own && (
+          <>
+            <DropdownMenuItem data-ui-id="gallery-card-export" onSelect={() => void exportOne(item)}>
+              <Share />
+              {gallery.exportPicked}
+            </DropdownMenuItem>
+            <DropdownMenuItem data-ui-id="gallery-card-rename" onSelect={() => renameFromCard(item)}>
+              <PencilLine />
+              {gallery.rename}
+            </DropdownMenuItem>
+            <DropdownMenuItem data-ui-id="gallery-card-copy" onSelect={() => void copy(item)}>
+              <Copy />
+              {gallery.copy}
+            </DropdownMenuItem>
+            <DropdownMenuItem data-ui-id="gallery-card-reveal" onSelect={() => reveal(item)}>
+              <FolderOpen />
+              {gallery.reveal}
+            </DropdownMenuItem>
+          </>
+        )}
+        {can(item) && (
+          <DropdownMenuItem data-ui-id="gallery-card-upload" onSelect={() => void upload(item)}>
+            <CloudUpload />
+            {gallery.upload}
+          </DropdownMenuItem>
+        )}
+        {own && (
+          <>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem
+              variant="destructive"
+              data-ui-id="gallery-card-remove"
+              onSelect={() => remove(item)}
+            >
+              <Trash2 />
+              {gallery.remove}
+            </DropdownMenuItem>
+          </>
+        )}
+      </>
+    )
+  }
+
+  return { remove, reveal, copy, rename, moveSection, copyLocation, can, upload, menuOf }
+}

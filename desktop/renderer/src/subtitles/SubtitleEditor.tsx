@@ -1,0 +1,262 @@
+// A subtitle effect plays over every line of one file, which is listed beside it.
+import { LoaderCircle } from 'lucide-react'
+import { memo, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { toast } from 'sonner'
+import { cn } from '../../../../kits/cn'
+import { lineAt, type SubtitleLine, srtTime } from '../../../../shared/subtitles'
+import type { ExportKind, SubtitlesImport } from '../../../bridge/contract'
+import { bridge } from '../bridge'
+import { Button } from '../components/ui/button'
+import { GalleryDetail } from '../effects/GalleryDetail'
+import { type EditorProps, ShowOutputButton } from '../effects/GalleryEditor'
+import { canvasRatio } from '../effects/pack'
+import { percent } from '../lib/percent'
+import { clockWhole } from '../lib/times'
+import { useFilmClock, useFilmClockState } from '../player/clock'
+import { EffectOverlay } from '../player/EffectOverlay'
+import { EffectLayout, EffectLayoutStacked } from '../player/EffectPlayer'
+import { FilmPlayer } from '../player/FilmPlayer'
+import { useActiveExport } from '../tasks/exports'
+import { useStrings } from '../words/useStrings'
+import { cueOf, importSubtitles, resetSubtitles, useSubtitles } from './store'
+
+const SUBTITLE_EXPORT: ExportKind[] = ['subtitles']
+type ImportError = Exclude<Extract<SubtitlesImport, { ok: false }>['error'], 'cancelled'>
+
+/** The line that plays, or else the one to come. */
+function lineNow(lines: readonly SubtitleLine[], time: number): { index: number; inside: boolean } {
+  const playing = lineAt(lines, time)
+  if (playing !== -1) return { index: playing, inside: true }
+  const next = lines.findIndex(({ start }) => start > time)
+  return { index: next === -1 ? Math.max(0, lines.length - 1) : next, inside: false }
+}
+
+export function SubtitleEditor({ project, folder, files, cls, info }: EditorProps) {
+  const { template, cues, version } = files
+  const t = useStrings()
+  const { srt } = t.gallery
+  const stacked = useContext(EffectLayoutStacked)
+  const { name, lines, length } = useSubtitles()
+  const clock = useFilmClockState(useFilmClock(30))
+  const [now, setNow] = useState({ index: 0, inside: false })
+  const [refusal, setRefusal] = useState<ImportError | null>(null)
+  const exporting = useActiveExport(project, SUBTITLE_EXPORT)
+
+  const sample = cues.find(cue => cue.class === cls)
+  const ratio = canvasRatio(template, cls)
+  const line = lines[Math.min(now.index, lines.length - 1)]
+  const cue = useMemo(() => sample && line && cueOf(sample, line), [sample, line])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another file begins at its beginning
+  useEffect(() => {
+    clock.repeat = true
+    clock.setDuration(Math.max(0.1, length))
+    clock.seek(0)
+    clock.play()
+  }, [clock, lines, length])
+  useEffect(
+    () =>
+      clock.onTime(time => {
+        const next = lineNow(lines, time)
+        setNow(before => (before.index === next.index && before.inside === next.inside ? before : next))
+      }),
+    [clock, lines],
+  )
+
+  async function importFile() {
+    const answer = await importSubtitles()
+    setRefusal(answer.ok || answer.error === 'cancelled' ? null : answer.error)
+    if (answer.ok) toast.success(srt.imported(answer.lines))
+  }
+  async function exportAll() {
+    if (!sample || exporting) return
+    const fitted = lines.map(one => ({ cue: cueOf(sample, one), at: one.start }))
+    const answer = await bridge().galleryExportSubtitles(project, fitted, name ?? 'standard')
+    if (!answer.ok) toast.error(t.exportFailed + answer.error)
+  }
+
+  const stage =
+    cue && line ? (
+      <FilmPlayer
+        clock={clock}
+        uiId="gallery-effect"
+        ratio={ratio}
+        fit={stacked ? 'width' : 'box'}
+        sound={false}
+        panes={[
+          {
+            id: 'effect',
+            checker: true,
+            layers: [],
+            drawn: true,
+            empty: t.gallery.noPreview,
+            overlay: (
+              <EffectOverlay
+                pack={project}
+                version={version}
+                cue={cue}
+                ratio={ratio}
+                clock={clock}
+                offset={line.start}
+                hidden={!now.inside}
+                uiId="gallery-live-player"
+              />
+            ),
+          },
+        ]}
+      />
+    ) : (
+      <p className="py-8 text-center text-muted-foreground">{srt.noSample}</p>
+    )
+
+  return (
+    <EffectLayout stage={stage}>
+      <div className="flex flex-col gap-5">
+        <section data-ui-id="gallery-subtitles" className="flex flex-col gap-2">
+          <div>
+            <h3 className="font-semibold">{srt.title}</h3>
+            <p
+              data-ui-id="gallery-subtitles-file"
+              title={name ?? undefined}
+              className="truncate text-muted-foreground"
+            >
+              {name ?? srt.standard} · {srt.summary(lines.length, clockWhole(length))}
+            </p>
+          </div>
+          <div className="flex flex-wrap gap-1.5">
+            <Button
+              variant="outline"
+              size="sm"
+              data-ui-id="gallery-subtitles-import"
+              disabled={exporting !== null}
+              onClick={() => void importFile()}
+            >
+              {srt.importFile}
+            </Button>
+            {name !== null && (
+              <Button
+                variant="outline"
+                size="sm"
+                data-ui-id="gallery-subtitles-standard"
+                disabled={exporting !== null}
+                onClick={() => void resetSubtitles()}
+              >
+                {srt.useStandard}
+              </Button>
+            )}
+            <Button
+              variant="brand"
+              size="sm"
+              data-ui-id="gallery-subtitles-export"
+              disabled={!sample || exporting !== null}
+              onClick={() => void exportAll()}
+            >
+              {exporting?.state === 'running' && <LoaderCircle className="animate-spin" />}
+              {!exporting && srt.exportAll}
+              {exporting &&
+                (exporting.state === 'running'
+                  ? t.gallery.exporting(percent(exporting.progress))
+                  : t.exports.queued)}
+            </Button>
+            {exporting && (
+              <Button
+                variant="ghost"
+                size="sm"
+                data-ui-id="gallery-subtitles-stop"
+                onClick={() => void bridge().exportCancel(exporting.id)}
+              >
+                {srt.stop}
+              </Button>
+            )}
+            <ShowOutputButton project={project} />
+          </div>
+          {refusal && (
+            <p data-ui-id="gallery-subtitles-refused" className="text-failure">
+              {srt.importFailed[refusal]}
+            </p>
+          )}
+          <Lines lines={lines} now={now} onSeek={clock.seek.bind(clock)} />
+        </section>
+        {info}
+        {sample && (
+          <section>
+            <h3 className="font-semibold">{t.detail.title}</h3>
+            <GalleryDetail
+              folder={folder}
+              cue={sample}
+              template={template}
+              cls={cls}
+              fields={[]}
+              input={() => null}
+            />
+          </section>
+        )}
+      </div>
+    </EffectLayout>
+  )
+}
+
+function Lines(props: {
+  lines: readonly SubtitleLine[]
+  now: { index: number; inside: boolean }
+  onSeek: (time: number) => void
+}) {
+  const { lines, now, onSeek } = props
+  const list = useRef<HTMLDivElement>(null)
+  const newestOnSeek = useRef(onSeek)
+  useLayoutEffect(() => {
+    newestOnSeek.current = onSeek
+  })
+  const [seek] = useState(() => (time: number) => newestOnSeek.current(time))
+
+  useEffect(() => {
+    const box = list.current!
+    const row = box.children[now.index]
+    if (!(row instanceof HTMLElement)) return
+    const top = row.offsetTop - box.scrollTop
+    if (top < 0 || top + row.offsetHeight > box.clientHeight) {
+      box.scrollTop = row.offsetTop - box.clientHeight / 3
+    }
+  }, [now.index])
+
+  return (
+    <div
+      ref={list}
+      data-ui-id="gallery-subtitles-lines"
+      className="relative max-h-80 overflow-y-auto rounded-lg border p-1"
+    >
+      {lines.map((line, index) => (
+        <LineRow key={line.index} line={line} current={now.inside && index === now.index} onSeek={seek} />
+      ))}
+    </div>
+  )
+}
+
+const LineRow = memo(function LineRow(props: {
+  line: SubtitleLine
+  current: boolean
+  onSeek: (time: number) => void
+}) {
+  const { line, current, onSeek } = props
+  return (
+    <button
+      type="button"
+      aria-current={current || undefined}
+      onClick={() => onSeek(line.start + 0.001)}
+      style={{ contentVisibility: 'auto', containIntrinsicSize: 'auto 3.75rem' }}
+      className={cn(
+        'block w-full rounded-md px-2 py-1.5 text-left outline-none hover:bg-foreground/5',
+        'focus-visible:ring-2 focus-visible:ring-ring/50 focus-visible:ring-inset',
+        current && 'bg-brand/12 hover:bg-brand/16',
+      )}
+    >
+      <span className="flex gap-2 text-muted-foreground text-xs tabular-nums">
+        <span>{line.index}</span>
+        <span>
+          {srtTime(line.start)} --&gt; {srtTime(line.end)}
+        </span>
+      </span>
+      <span className="wrap-anywhere whitespace-pre-line">{line.text}</span>
+    </button>
+  )
+})
