@@ -64,10 +64,12 @@ export function commandShell(system: System = SYSTEM, env: Env = process.env): s
 }
 
 /**
- * The program, with its first arguments, that copies a folder by sharing its storage. Null where Node's own copy
- * does that.
+ * The program, with its first arguments, that copies a folder by sharing its storage. Null where there is none.
+ * Node's own copy takes five times as long for many small files.
  */
-export const CLONE_DIR_COMMAND: readonly [string, ...string[]] | null = IS_MAC ? ['/bin/cp', '-cR'] : null
+export const CLONE_DIR_COMMAND: readonly [string, ...string[]] | null = IS_WINDOWS
+  ? null
+  : ['/bin/cp', ...(IS_MAC ? ['-cR'] : ['-dR', '--preserve=timestamps', '--reflink=auto'])]
 
 /** Longest file name in bytes, where the file system counts them. Leaves room for an added number or ending. */
 export const MAX_NAME_BYTES = SYSTEM === 'linux' ? 200 : Number.POSITIVE_INFINITY

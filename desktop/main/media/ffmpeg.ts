@@ -3,7 +3,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
 import { exe, IS_WINDOWS } from '../../../shared/platform'
 
@@ -162,6 +162,12 @@ export function secondsText(seconds: number): string {
 /** Seek arguments for a part of a video, to stand before its input. */
 export const partArgs = (part?: { from: number; to: number }): string[] =>
   part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
+
+/** The file as an input. In a picture's name, "%03d" would be read as the pattern of a series. */
+export const inputArgs = (file: string): string[] => {
+  const isPattern = /%\d*d.*\.(jpe?g|png|webp)$/i.test(file)
+  return [...(isPattern ? ['-f', 'image2', '-pattern_type', 'none'] : []), '-i', resolve(file)]
+}
 
 /** A path as a value inside a filter argument, which ffmpeg unquotes twice. */
 export function filterPath(path: string, windows = IS_WINDOWS): string {

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { VideoFacts as PageVideoFacts } from '../../bridge/contract'
-import { ffprobePath, run } from './ffmpeg'
+import { ffprobePath, inputArgs, run } from './ffmpeg'
 
 /** Width and height are those of the picture as it is shown, and as ffmpeg's filters see it. */
 export type VideoFacts = {
@@ -18,7 +18,7 @@ const list = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.fil
 
 export async function probe(file: string, signal?: AbortSignal): Promise<VideoFacts> {
   const show = async (...what: string[]) => {
-    const output = await run(ffprobePath(), ['-v', 'error', ...what, ...inputOf(file)], signal)
+    const output = await run(ffprobePath(), ['-v', 'error', ...what, ...inputArgs(file)], signal)
     return JSON.parse(output) as JsonRecord
   }
   const { streams, format } = await show('-print_format', 'json', '-show_format', '-show_streams')
@@ -58,12 +58,6 @@ export async function videoMeta(file: string): Promise<PageVideoFacts> {
 
 const isPictureFormat = (format: JsonRecord) => /^image2|_pipe$/.test(String(format.format_name))
 
-// ffprobe reads "%03d" in the name of a picture as the pattern of a series.
-const inputOf = (file: string) =>
-  /%\d*d.*\.(jpe?g|png|webp)$/i.test(file)
-    ? ['-f', 'image2', '-pattern_type', 'none', '-i', file]
-    : ['-i', file]
-
 const sizeOf = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
 
 function positive(value: unknown): number {
@@ -95,7 +89,11 @@ function rateOf(tidy: unknown, average: unknown): { rate: string; fps: number } 
 // Recordings made by browsers have no duration in their head.
 async function lastPacketSeconds(file: string, stream: number, signal?: AbortSignal): Promise<number> {
   const entries = ['-select_streams', String(stream), '-show_entries', 'packet=pts_time,duration_time']
-  const output = await run(ffprobePath(), ['-v', 'error', ...entries, '-of', 'csv=p=0', '-i', file], signal)
+  const output = await run(
+    ffprobePath(),
+    ['-v', 'error', ...entries, '-of', 'csv=p=0', ...inputArgs(file)],
+    signal,
+  )
   let end = 0
   for (const line of output.split('\n')) {
     const [at, length] = line.split(',')

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
-import { ffmpegPath, partArgs, run, secondsText } from './ffmpeg'
+import { basename, dirname, join } from 'node:path'
+import { ffmpegPath, inputArgs, partArgs, run, secondsText } from './ffmpeg'
 
 export type VideoStill = {
   /** From 0. */
@@ -67,7 +67,7 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
     `scale=w='min(iw,${maxEdge})':h='min(ih,${maxEdge})':force_original_aspect_ratio=decrease:force_divisible_by=2`,
   ]
   const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
-  const args = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), '-vf', filters.join(',')]
+  const args = ['-y', '-loglevel', 'error', ...partArgs(part), ...inputArgs(file), '-vf', filters.join(',')]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
   const stopCounting = onCount && countStills(folder, onCount)
   await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder }).finally(stopCounting)
@@ -107,7 +107,7 @@ export async function takeFrame(
   const at = Math.max(0, atSeconds)
   const partFile = join(dirname(out), `.part-${basename(out)}`)
   const take = (seek: number, ...only: string[]) => {
-    const input = ['-y', '-loglevel', 'error', '-ss', secondsText(seek), '-i', resolve(file), ...only]
+    const input = ['-y', '-loglevel', 'error', '-ss', secondsText(seek), ...inputArgs(file), ...only]
     const picture = ['-vf', `scale=-2:'min(ih,${heightPx})'`, '-q:v', '4', '-update', '1', partFile]
     return run(ffmpegPath(), [...input, ...picture], signal)
   }

@@ -67,11 +67,13 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
 
   const unmeasurable = new Set<string>()
   let isMeasuring = false
+  let isClosed = false
   async function measureVideos() {
     if (isMeasuring) return
     isMeasuring = true
     let isNew = false
     for (const [id, entry] of [...entries]) {
+      if (isClosed) return
       const video = entry.size || unmeasurable.has(id) ? null : videoPathOf(id)
       if (!video) continue
       const { width, height } = await probe(video).catch(() => ({ width: 0, height: 0 }))
@@ -153,6 +155,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     },
     /** Ends the watching and every timer. */
     close() {
+      isClosed = true
       root.close()
       sync.close()
     },

@@ -228,6 +228,7 @@ export function createImport(deps: ImportDeps) {
       if (id !== meta.id) writeMeta(part, { ...meta, id })
       const dir = freeDir(parent, basename(resolve(folder)))
       renameSync(part, dir)
+      deps.sync().isWhole(dir)
       const entry = id ? entries.get(id) : undefined
       if (entry) {
         entry.dir = dir

@@ -157,6 +157,20 @@ test('folders are brought into their hub, with the place they had as their group
   expect(trashed).toEqual([join(root, 'Plumcast/Trips/Summer'), join(root, 'Plumcast/Trips')])
 })
 
+test('a folder that is still being copied in is neither moved nor read', async () => {
+  const { home, server, start, root, putFolder } = testProjects()
+  const dir = putFolder('On its way', null)
+  const complete = putFolder('../elsewhere/Complete', null)
+  const projects = start({ settleMs: 60_000 })
+  await projects.importPaths('get', [complete], false)
+  await projects.reconcile()
+  expect([...server.projects.values()].map(project => project.name)).toEqual(['Complete'])
+  expect(existsSync(dir)).toBe(true)
+  await start().reconcile()
+  expect(existsSync(join(root, 'Plumcast', 'On its way'))).toBe(true)
+  expect(existsSync(join(home, 'elsewhere', 'Complete'))).toBe(true)
+})
+
 test('names follow the folder; groups follow whoever changed them', async () => {
   const { server, start, root, putFolder } = testProjects()
   const project = server.add({ name: 'Clip' })

@@ -54,6 +54,9 @@ export function createSync(deps: SyncDeps) {
   // Names that the server cleaned or refused. Sent again at every pass, they would never agree.
   const settledNames = new Map<string, string>()
 
+  // Folders that the import brought in: they appeared complete.
+  const whole = new Set<string>()
+
   const pathOf = (id: string) => `/api/projects/${encodeURIComponent(id)}`
 
   // Registration of imports
@@ -193,6 +196,7 @@ export function createSync(deps: SyncDeps) {
 
   // A folder that is still being copied in would be torn apart by a move, and read half.
   function isSettled(item: ProjectItem): boolean {
+    if (whole.has(item.dir)) return true
     const source = join(item.dir, 'source')
     const files = listDir(source).map(name => join(source, name))
     const youngest = Math.max(
@@ -417,6 +421,7 @@ export function createSync(deps: SyncDeps) {
     register,
     reconcile,
     findMoved,
+    isWhole: (dir: string) => void whole.add(dir),
     close() {
       if (registerTimer) clearTimeout(registerTimer)
       if (settleTimer) clearTimeout(settleTimer)

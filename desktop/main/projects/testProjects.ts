@@ -21,7 +21,7 @@ export function testProjects() {
   const open: { close(): void }[] = []
 
   /** As after a new start of the application. */
-  function start() {
+  function start({ settleMs = 0 } = {}) {
     for (const before of open) before.close()
     const projects = createProjects({
       dataDir,
@@ -31,7 +31,7 @@ export function testProjects() {
         trashed.push(path)
       },
       keepRoot: path => keptRoots.push(path),
-      settleMs: 0,
+      settleMs,
     })
     open.push(projects)
     projects.startFolders(server.call, () => {}, keptRoots.at(-1)!)
