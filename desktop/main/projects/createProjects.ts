@@ -1,4 +1,5 @@
 import { existsSync, renameSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
@@ -130,6 +131,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     }).catch(() => 'failed')
 
   async function forget(id: string): Promise<void> {
+    if (!entries.has(id)) return
     const folder = folderOf(id)
     const drop = () => {
       entries.delete(id)
@@ -141,6 +143,8 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       const folderNow = folderOf(id) ?? folder
       drop()
       if (folderNow) await trash(folderNow).catch(() => {})
+      // Stills and other scratch files, which can be large.
+      await rm(store.workDir(id), { recursive: true, force: true }).catch(() => {})
     })
   }
 

@@ -96,7 +96,10 @@ export function createSync(deps: SyncDeps) {
   function registerLater() {
     registerTimer ??= setTimeout(async () => {
       registerTimer = null
-      for (const id of pendingIds()) await register(id).catch(() => {})
+      for (const id of pendingIds()) {
+        const refusal = await register(id).catch(() => null)
+        if (refusal?.status === 0) return
+      }
     }, REGISTER_AGAIN_MS)
     registerTimer.unref()
   }
@@ -125,6 +128,7 @@ export function createSync(deps: SyncDeps) {
     const { claimed, others } = claim(items)
     const fresh = others.filter(item => !item.meta.id || listed.has(item.meta.id)).filter(isSettled)
 
+    let changed = false
     const left: string[] = []
     const put = (item: ProjectItem, hub: Hub) => {
       try {
@@ -139,6 +143,7 @@ export function createSync(deps: SyncDeps) {
       if (!project || (hubAt(dir, item.dir) !== project.hub && !isSettled(item))) continue
       put(item, project.hub)
       const entry = entries.get(id)
+      if (entry?.dir !== item.dir) changed = true
       if (entry) entry.dir = item.dir
     }
     for (const item of fresh) put(item, hubAt(dir, item.dir) ?? item.meta.hub)
@@ -146,7 +151,6 @@ export function createSync(deps: SyncDeps) {
 
     // While a folder cannot be read, or the whole root has gone, what is missing here is not lost.
     const mayDrop = () => complete && root.rootReady()
-    let changed = false
     const pause = breather()
     for (const project of listed.values()) {
       const did = await syncProject(call, project, claimed.get(project.id), mayDrop).catch(() => false)
