@@ -200,7 +200,11 @@ const Glow = () => (
     viewBox="300 280 652 652"
     preserveAspectRatio="xMidYMid slice"
     className="pointer-events-none absolute inset-0 size-full opacity-45 dark:opacity-35"
-    style={{ maskImage: 'radial-gradient(closest-side, transparent 35%, black 130%)' }}
+    style={{
+      maskImage:
+        'radial-gradient(closest-side, transparent 35%, black 130%), linear-gradient(black 75%, transparent 93%)',
+      maskComposite: 'intersect',
+    }}
   >
     <mask id="around-the-strokes">
       <rect width="1300" height="1300" fill="white" />
