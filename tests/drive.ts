@@ -10,7 +10,7 @@ import { WebSocket } from 'ws'
 import { evaluateIn } from '../desktop/shell/chromium/devtools'
 import { type Running, readRunning } from '../desktop/shell/instance'
 import { asString, isRecord, type JsonRecord } from '../shared/narrow'
-import { buildDir } from '../tools/build'
+import { buildAll, buildDir } from '../tools/build'
 
 const WAIT_MS = 15_000
 
@@ -73,6 +73,7 @@ export async function startApp(options: {
   entry?: string
 }): Promise<DrivenApp> {
   const { home, env, args = [], entry = join(buildDir, 'core/main.js') } = options
+  if (!options.entry) await buildAll()
   const core = spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env },

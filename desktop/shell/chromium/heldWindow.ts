@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { FILES_KEY, LATE_CALL } from '../../bridge/wire'
 import type { WindowOptions } from '../shell'
@@ -20,6 +21,8 @@ export type HeldWindow = {
   /** The page hears that it ends and may still save; the browser writes its storage. */
   close(): Promise<void>
 }
+
+const gone = () => new Error('The browser ended before its window was there')
 
 /** A window in a browser of its own that we hold by its debugging pipe. */
 export async function openHeldWindow(options: {
@@ -66,7 +69,7 @@ export async function openHeldWindow(options: {
   devtools.onClosed(end)
 
   const found = new Promise<string>((resolve, reject) => {
-    browser.exited.then(() => reject(new Error('The browser ended before its window was there')))
+    browser.exited.then(() => reject(gone()))
     const look = ({ targetInfo }: JsonRecord) => {
       if (!isRecord(targetInfo) || targetInfo.type !== 'page') return
       const [id, url] = [asString(targetInfo.targetId), asString(targetInfo.url)]
@@ -113,6 +116,10 @@ export async function openHeldWindow(options: {
     }),
     options.theme !== 'system' && setTheme(options.theme),
   ])
+  // While the first address is still loading it would win over the next one, and the window would stay empty.
+  const isThere = () =>
+    evaluateIn(session, `location.origin === ${JSON.stringify(origin)}`).catch(() => false)
+  while (!(await isThere())) await Promise.race([wait(20), browser.exited.then(() => Promise.reject(gone()))])
   await evaluateIn(session, `location.replace(${JSON.stringify(origin + options.startPath)})`)
 
   return {
