@@ -1,0 +1,54 @@
+import { rmSync } from 'node:fs'
+import { browserFlags } from '../../desktop/shell/chromium/browserFlags'
+import { startBrowser } from '../../desktop/shell/chromium/devtools'
+import { findBrowser } from '../../desktop/shell/chromium/findBrowser'
+import { startDevserver } from '../../devserver/start'
+import { freshHome, startApp } from '../../tests/drive'
+import type { BenchRows } from '../benchRow'
+
+async function seconds(work: () => Promise<unknown>): Promise<number> {
+  const startedMs = performance.now()
+  await work()
+  return (performance.now() - startedMs) / 1000
+}
+
+/** From the command to a sign-in button that can be pressed, against the browser alone with an empty page. */
+export const rows: BenchRows = [
+  async () => {
+    const home = freshHome()
+    const server = await startDevserver({ port: 0, dataDir: `${home}/server`, workMs: 0 })
+    return {
+      name: 'Start to window',
+      unit: 's',
+      async ours() {
+        let app: Awaited<ReturnType<typeof startApp>> | undefined
+        const taken = await seconds(async () => {
+          app = await startApp({ home, env: { LUMAQUILL_SERVER: server.address } })
+          await app.page.waitFor(`document.querySelector('[data-ui-id="login-web"]') !== null`)
+        })
+        await app?.close()
+        return taken
+      },
+      against: {
+        name: 'browser alone',
+        async measure() {
+          let close = async () => {}
+          const taken = await seconds(async () => {
+            const flags = [...browserFlags(`${home}/plain`), '--headless=new', 'about:blank']
+            const browser = await startBrowser(findBrowser(), flags)
+            close = browser.close
+            const shown = new Promise(resolve => browser.devtools.on('Target.targetCreated', resolve))
+            await browser.devtools.send('Target.setDiscoverTargets', { discover: true })
+            await shown
+          })
+          await close()
+          return taken
+        },
+      },
+      async close() {
+        await server.close()
+        rmSync(home, { recursive: true, force: true })
+      },
+    }
+  },
+]
