@@ -23,6 +23,7 @@ const TYPES: Record<string, string> = {
   '.js': 'text/javascript',
   '.ttf': 'font/ttf',
   '.png': 'image/png',
+  '.webm': 'video/webm',
 }
 
 export async function startEffectPages() {

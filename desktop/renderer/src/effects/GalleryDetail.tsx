@@ -138,7 +138,11 @@ export function GalleryDetail(props: {
 
   return (
     <div data-ui-id="gallery-detail" className="flex flex-col gap-4">
-      <div data-ui-id="gallery-detail-picked" className="flex min-h-7 items-center gap-1.5">
+      {/* With nothing picked it has room in the line of the heading above. */}
+      <div
+        data-ui-id="gallery-detail-picked"
+        className={cn('flex min-h-7 items-center gap-1.5', !picked && '-mt-6 -mb-1')}
+      >
         {picked && (
           <span className="wrap-anywhere min-w-0">
             <span className="text-muted-foreground">{detail.picked}</span> {nameOf({ places: picked }, names)}

@@ -168,7 +168,7 @@ function Created({ item, uiId, className }: { item: GalleryItem; uiId: string; c
   const { gallery } = useStrings()
   if (!item.createdAt) return null
   return (
-    <span data-ui-id={uiId} className={cn('truncate text-muted-foreground text-xs tabular-nums', className)}>
+    <span data-ui-id={uiId} className={cn('text-muted-foreground text-xs leading-4 tabular-nums', className)}>
       {gallery.createdAt(item.createdAt)}
     </span>
   )

@@ -14,6 +14,8 @@ import { isHarmlessReport } from './pickSession'
 
 /** The page has its own controls in this much of its bottom. The frame is taller by it, so that they are cut off. */
 export const CONTROLS_STRIP = 96
+/** A page says when it listens; by then it still has its fonts and its first frame before it. */
+const DRAWN_MS = 400
 
 export type LiveEffect = {
   pack: string
@@ -50,41 +52,60 @@ export function EffectOverlay(
     hidden,
     onReady,
   } = props
-  const frame = useRef<HTMLIFrameElement>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
-  const newest = useRef({ cue, offset, onReady })
-  useLayoutEffect(() => {
-    newest.current = { cue, offset, onReady }
-  })
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
+  const load = `${address} ${reloads}`
+  // After every save the player is built anew. The old page stays in sight until the new one has drawn.
+  const [shown, setShown] = useState({ pack, load })
+  if (shown.pack !== pack) setShown({ pack, load })
+  const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
+  const frames = useRef(new Map<string, HTMLIFrameElement>())
 
-  const post = (message: object) => frame.current?.contentWindow?.postMessage(message, '*')
+  const newest = useRef({ cue, offset, onReady, pack, load })
+  useLayoutEffect(() => {
+    newest.current = { cue, offset, onReady, pack, load }
+  })
+
+  const post = (message: object) => {
+    for (const { contentWindow } of frames.current.values()) contentWindow?.postMessage(message, '*')
+  }
   const postTime = (time: number) =>
     post({ type: 'lumaquill-time', time: Math.max(0, time - newest.current.offset) })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest reads what is newest
   useLayoutEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
     const onMessage = ({ source, data }: MessageEvent) => {
-      if (source === null || source !== frame.current?.contentWindow || !isRecord(data)) return
+      const from = [...frames.current].find(([, frame]) => source && source === frame.contentWindow)?.[0]
+      if (!from || !isRecord(data)) return
+      const now = newest.current
       if (data.type === 'sceneforge-ready') {
-        post({ type: 'sceneforge-cue', cue: newest.current.cue })
+        post({ type: 'sceneforge-cue', cue: now.cue })
         if (clock) postTime(clock.time)
-        newest.current.onReady?.()
-      } else if (data.type === 'sceneforge-error' && clock && !isHarmlessReport(String(data.message))) {
-        setFailure(String(data.message))
+        now.onReady?.()
+        clearTimeout(timer)
+        timer = setTimeout(() => {
+          if (from === newest.current.load) setShown({ pack: newest.current.pack, load: from })
+        }, DRAWN_MS)
+      } else if (data.type === 'sceneforge-error' && clock && from === now.load) {
+        const message = String(data.message)
+        if (!isHarmlessReport(message)) setFailure(message)
       }
     }
     addEventListener('message', onMessage)
-    return () => removeEventListener('message', onMessage)
+    return () => {
+      clearTimeout(timer)
+      removeEventListener('message', onMessage)
+    }
   }, [clock])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for each cue
   useLayoutEffect(() => {
     if (clock) post({ type: 'sceneforge-cue', cue })
   }, [clock, cue])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new frame has not heard the time yet
-  useEffect(() => clock?.onTime(postTime), [clock, address, reloads])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing but the clock
+  useEffect(() => clock?.onTime(postTime), [clock])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a failure belongs to the page that reported it
   useEffect(() => setFailure(null), [address])
 
@@ -101,20 +122,26 @@ export function EffectOverlay(
         {pick && clock && (
           <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
         )}
-        <iframe
-          key={`${address} ${reloads}`}
-          ref={frame}
-          src={ryAddress(address)}
-          title=""
-          tabIndex={-1}
-          sandbox="allow-scripts allow-same-origin"
-          style={{
-            colorScheme: 'light',
-            top: -CONTROLS_STRIP,
-            height: `calc(100% + ${2 * CONTROLS_STRIP}px)`,
-          }}
-          className="absolute left-0 w-full border-0"
-        />
+        {loads.map(key => (
+          <iframe
+            key={key}
+            ref={frame => {
+              frames.current.set(key, frame!)
+              return () => void frames.current.delete(key)
+            }}
+            src={ryAddress(key.split(' ')[0]!)}
+            title=""
+            tabIndex={-1}
+            sandbox="allow-scripts allow-same-origin"
+            style={{
+              colorScheme: 'light',
+              top: -CONTROLS_STRIP,
+              height: `calc(100% + ${2 * CONTROLS_STRIP}px)`,
+              opacity: key === loads[0] ? 1 : 0,
+            }}
+            className="absolute left-0 w-full border-0"
+          />
+        ))}
       </div>
       {failure !== null && (
         <FailureNotice

@@ -11,6 +11,13 @@ import { tap } from './picks'
 /** True inside the gallery's narrow column, where player and details share one scrolling page. */
 export const EffectLayoutStacked = createContext(false)
 
+/**
+ * How a player stands in the layout. In the narrow column a tall effect would push everything else out of sight, and
+ * who types a text wants to see it change.
+ */
+export const playerFit = (stacked: boolean) =>
+  stacked ? ({ fit: 'width', tallest: 'max(240px, 52cqh)' } as const) : ({ fit: 'box' } as const)
+
 const SHORTEST_SECONDS = 0.1
 export const cueSeconds = ({ start, end }: { start: number; end: number }) =>
   Math.max(SHORTEST_SECONDS, end - start)
@@ -60,7 +67,7 @@ export function EffectPlayer(props: {
       clock={clock}
       uiId="gallery-effect"
       ratio={ratio}
-      fit={stacked ? 'width' : 'box'}
+      {...playerFit(stacked)}
       sound={false}
       panes={[
         {
@@ -81,7 +88,11 @@ export function EffectLayout({ stage, children }: { stage: ReactNode; children: 
   const stacked = useContext(EffectLayoutStacked)
   if (stacked) {
     return (
-      <div data-ui-id="gallery-effect-page" className="min-h-0 flex-1 overflow-y-auto">
+      <div
+        data-ui-id="gallery-effect-page"
+        className="min-h-0 flex-1 overflow-y-auto"
+        style={{ containerType: 'size' }}
+      >
         <div data-layout="preview" className="px-4 pt-4 pb-3">
           {stage}
         </div>

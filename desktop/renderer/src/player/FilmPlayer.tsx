@@ -55,6 +55,8 @@ export function FilmPlayer(props: {
   sound?: boolean
   progress?: boolean
   fit?: 'box' | 'width'
+  /** With the width given, a CSS length that no pane gets higher than. */
+  tallest?: string
   middle?: boolean
   className?: string
 }) {
@@ -67,11 +69,13 @@ export function FilmPlayer(props: {
     sound = true,
     progress = true,
     fit = 'box',
+    tallest,
     middle = false,
   } = props
   const clock = useFilmClockState(props.clock)
   const stage = useRef<HTMLDivElement>(null)
   const bar = useRef<HTMLDivElement>(null)
+  const limit = useRef<HTMLDivElement>(null)
   const [room, setRoom] = useState<Size>({ width: 0, height: 0 })
   const [barHeight, setBarHeight] = useState(BAR_HEIGHT_UNTIL_MEASURED)
   const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
@@ -89,13 +93,14 @@ export function FilmPlayer(props: {
     count: panes.length,
     ratio,
     titled,
-    fit,
+    fit: tallest ? 'limited' : fit,
     maximized: maximized !== null,
   })
 
   useLayoutEffect(() => {
     const measure = () => {
-      const { clientWidth: width, clientHeight: height } = stage.current!
+      const width = stage.current!.clientWidth
+      const height = limit.current ? limit.current.offsetHeight : stage.current!.clientHeight
       setRoom(now => (now.width === width && now.height === height ? now : { width, height }))
       setBarHeight(bar.current!.offsetHeight || BAR_HEIGHT_UNTIL_MEASURED)
     }
@@ -103,6 +108,7 @@ export function FilmPlayer(props: {
     const observer = new ResizeObserver(measure)
     observer.observe(stage.current!)
     observer.observe(bar.current!)
+    if (limit.current) observer.observe(limit.current)
     return () => observer.disconnect()
   }, [])
 
@@ -139,6 +145,9 @@ export function FilmPlayer(props: {
       data-maximized={maximized === null ? undefined : ''}
       className={cn('relative w-full min-w-0', fit === 'box' && 'h-full min-h-0', props.className)}
     >
+      {tallest && (
+        <div ref={limit} aria-hidden className="invisible absolute top-0 w-0" style={{ height: tallest }} />
+      )}
       <div
         className={cn(
           'flex flex-col items-center',

@@ -203,7 +203,7 @@ function Progress({ clock, uiId, disabled }: { clock: FilmClock; uiId: string; d
       )}
     >
       <div className="absolute inset-x-0 top-1.5 h-1 overflow-hidden rounded-full bg-foreground/14">
-        <div ref={fill} className="h-full origin-left scale-x-0 bg-brand" />
+        <div ref={fill} className="h-full origin-left bg-brand" />
       </div>
       <div
         ref={knob}

@@ -20,11 +20,17 @@ export function filmLayout(player: {
   count: number
   ratio: number
   titled: boolean
-  fit: 'box' | 'width'
+  /** "limited": the room's height is that of the panes alone. */
+  fit: 'box' | 'width' | 'limited'
   maximized: boolean
 }): { shared: Size; large: Size; barWidth: number } {
   const { room, barHeight, count, ratio, titled, fit, maximized } = player
-  const height = fit === 'width' ? Number.POSITIVE_INFINITY : Math.max(0, room.height - barHeight - BAR_GAP)
+  const heights = {
+    box: Math.max(0, room.height - barHeight - BAR_GAP),
+    width: Number.POSITIVE_INFINITY,
+    limited: room.height,
+  }
+  const height = heights[fit]
   const shared = paneSize(room.width, height, count, ratio, titled)
   const large = paneSize(room.width, height, 1, ratio, titled)
   const rowWidth = maximized ? large.width : shared.width * count + PANE_GAP * Math.max(0, count - 1)

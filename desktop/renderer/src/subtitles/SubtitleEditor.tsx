@@ -14,7 +14,7 @@ import { percent } from '../lib/percent'
 import { clockWhole } from '../lib/times'
 import { useFilmClock, useFilmClockState } from '../player/clock'
 import { EffectOverlay } from '../player/EffectOverlay'
-import { EffectLayout, EffectLayoutStacked } from '../player/EffectPlayer'
+import { EffectLayout, EffectLayoutStacked, playerFit } from '../player/EffectPlayer'
 import { FilmPlayer } from '../player/FilmPlayer'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
@@ -81,7 +81,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
         clock={clock}
         uiId="gallery-effect"
         ratio={ratio}
-        fit={stacked ? 'width' : 'box'}
+        {...playerFit(stacked)}
         sound={false}
         panes={[
           {

@@ -1,0 +1,127 @@
+// The clock of the film players with real videos in a real browser: how videos answer to seeks cannot be imitated.
+
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { run } from '../desktop/main/media/ffmpeg'
+import { repoDir } from '../tools/build'
+import { type EffectPage, startEffectPages } from './effectPages'
+
+let pages: Awaited<ReturnType<typeof startEffectPages>>
+let page: EffectPage
+let dir: string
+
+/** Every frame is of one grey, brighter than the one before. */
+const film = (name: string, seconds: number) =>
+  run('ffmpeg', [
+    ...['-v', 'error', '-f', 'lavfi', '-i', `color=s=64x64:r=25:d=${seconds}`],
+    ...['-vf', "geq=lum='16+N*2.8':cb=128:cr=128", '-c:v', 'libvpx', '-b:v', '1M', '-g', '10'],
+    join(dir, name),
+  ])
+
+// A blob can be read from anywhere; the server gives each film only as a whole.
+const harness = `
+import { FilmClock } from './clock'
+const video = async (name, ranges) => {
+  const element = document.body.appendChild(document.createElement('video'))
+  element.muted = true
+  element.src = ranges ? URL.createObjectURL(await (await fetch('/films/' + name)).blob()) : '/films/' + name
+  await new Promise(resolve => element.addEventListener('canplay', resolve, { once: true }))
+  return element
+}
+const canvas = Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', { willReadFrequently: true })
+const until = async test => {
+  const end = performance.now() + 8000
+  while (!test()) {
+    if (performance.now() > end) throw new Error('waited in vain for ' + test)
+    await new Promise(requestAnimationFrame)
+  }
+}
+Object.assign(window, {
+  FilmClock, video, until,
+  frameOf: element => {
+    canvas.drawImage(element, 0, 0, 1, 1)
+    return Math.round(((canvas.getImageData(0, 0, 1, 1).data[0] * 219) / 255) / 2.8)
+  },
+})`
+
+beforeAll(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'film-clock-'))
+  const [{ outputFiles }] = await Promise.all([
+    build({
+      stdin: { contents: harness, resolveDir: join(repoDir, 'desktop/renderer/src/player') },
+      bundle: true,
+      write: false,
+      format: 'iife',
+      define: { 'process.env.NODE_ENV': '"production"' },
+    }),
+    film('long.webm', 3),
+    film('short.webm', 1.5),
+  ])
+  pages = await startEffectPages()
+  pages.serve('films', dir)
+  pages.servePage('/clock', `<!doctype html><body><script>${outputFiles[0]!.text}</script>`)
+  page = await pages.open('/clock', 400, 300)
+}, 60_000)
+afterAll(async () => {
+  await pages?.close()
+  rmSync(dir, { recursive: true, force: true })
+})
+
+test('videos of different length scrub, start, stop and come back together', async () => {
+  const seen = await page.evaluate(`(async () => {
+    const clock = new FilmClock(25)
+    const [long, short] = [await video('long.webm', true), await video('short.webm', true)]
+    clock.attach(long, true)
+    clock.attach(short, false)
+    clock.play()
+    await until(() => clock.time > 0.2)
+    const starts = []
+    long.addEventListener('play', () => starts.push(Math.abs(long.currentTime - short.currentTime)))
+    clock.seek(0.62)
+    clock.seek(0.9)
+    await until(() => starts.length > 0)
+
+    await until(() => clock.time > 1.7)
+    const stopped = [short.paused, short.currentTime]
+    clock.seek(0.5)
+    await until(() => !short.paused && short.currentTime > 0.55)
+    clock.pause()
+    clock.step(3)
+    await until(() => !long.seeking && !short.seeking && Math.abs(short.currentTime - clock.time) < 0.001)
+    await new Promise(resolve => setTimeout(resolve, 100))
+    const frames = [Math.floor(clock.time * 25), frameOf(long), frameOf(short)]
+    clock.seek(2.98)
+    clock.play()
+    await until(() => clock.time < 0.5 && clock.playing && !long.paused)
+    return { starts, stopped, frames }
+  })()`)
+  const { starts, stopped, frames } = seen as {
+    starts: number[]
+    stopped: [boolean, number]
+    frames: number[]
+  }
+  expect(starts[0]).toBeLessThan(0.001)
+  expect(stopped[0]).toBe(true)
+  expect(stopped[1]).toBeGreaterThan(1.4)
+  expect(frames).toEqual([frames[0], frames[0], frames[0]])
+})
+
+test('a film that cannot be sought plays on after it was scrubbed', async () => {
+  const seen = await page.evaluate(`(async () => {
+    const clock = new FilmClock(25)
+    const clip = await video('long.webm', false)
+    let seeks = 0
+    clip.addEventListener('seeking', () => seeks++)
+    clock.attach(clip, true)
+    clock.play()
+    clock.seek(2)
+    await until(() => !clip.paused)
+    const from = clock.time
+    await until(() => clock.time > from + 0.3)
+    return { seeks, playing: clock.playing }
+  })()`)
+  expect(seen).toEqual({ seeks: 1, playing: true })
+})
