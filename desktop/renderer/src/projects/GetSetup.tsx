@@ -179,6 +179,7 @@ function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'selec
     void step()
   }
 
+  const picked = isSelecting ? findAi : extractAi
   return (
     <div data-ui-id="seg-action" className="flex shrink-0 flex-col gap-3 border-t p-4">
       {failure && !work && (
@@ -187,13 +188,14 @@ function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'selec
         </p>
       )}
       {!work && !isHowto && (
-        <AiPicker
-          key={stage}
-          choices={(isSelecting ? findAi : extractAi).choices}
-          ai={(isSelecting ? findAi : extractAi).ai}
-          onChange={(isSelecting ? findAi : extractAi).setAi}
-          uiId={isSelecting ? 'seg-ai' : 'seg-extract-ai'}
-        />
+        <div className="flex">
+          <AiPicker
+            choices={picked.choices}
+            ai={picked.ai}
+            onChange={picked.setAi}
+            uiId={isSelecting ? 'seg-ai' : 'seg-extract-ai'}
+          />
+        </div>
       )}
       {work && (
         <ProgressRow
@@ -230,7 +232,14 @@ function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'selec
         </Button>
       )}
       {!work && again && (isMade(project) || (again === 'select' && segments.length > 0)) && (
-        <Button variant="ghost" data-ui-id="seg-back" onClick={() => setAgain(project.id, null)}>
+        <Button
+          variant="ghost"
+          data-ui-id="seg-back"
+          onClick={() => {
+            patchSetup(project.id, { failure: null })
+            setAgain(project.id, null)
+          }}
+        >
           {t.seg.back}
         </Button>
       )}

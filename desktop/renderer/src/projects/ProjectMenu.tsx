@@ -50,9 +50,11 @@ export function ProjectMenu(props: {
         align={align}
         className="min-w-48"
         onCloseAutoFocus={event => {
-          // The field for the new name has the focus by now.
-          if (renames.current) event.preventDefault()
+          // An open menu takes the focus back from everything, so the field for the new name comes after it.
+          if (!renames.current) return
           renames.current = false
+          event.preventDefault()
+          setState({ tab: 'project', project: project.id, renamingProject: project.id })
         }}
       >
         <Items
@@ -60,7 +62,6 @@ export function ProjectMenu(props: {
           uiId={uiId}
           onRename={() => {
             renames.current = true
-            setState({ tab: 'project', project: project.id, renamingProject: project.id })
           }}
         />
       </DropdownMenuContent>

@@ -1,9 +1,10 @@
 // The player of the setup screen, with the timeline and the cards of what was found under it.
-import { memo, type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useMemo, useState } from 'react'
 import type { FoundSegment, Span } from '../../../bridge/contract'
 import { ryAddress } from '../bridge'
 import { useChatMenu } from '../gallery/chatMenu'
 import { type FilmPane, FilmPlayer } from '../player/FilmPlayer'
+import { PANE_GAP, PANE_TITLE } from '../player/filmLayout'
 import { EffectTray } from './EffectTray'
 import type { SetupView } from './GetSetup'
 import { KIND_DOT } from './kinds'
@@ -16,6 +17,14 @@ import { Timeline } from './Timeline'
 
 const SCAN_STILLS = 36
 const FEW_STILLS = 5
+const BAR_PX = 38
+
+/** As high as the panes need, and never so high that the cards are out of sight. */
+function playerHeight(ratio: number, panes: FilmPane[]): string {
+  const gaps = PANE_GAP * (panes.length - 1)
+  const extra = BAR_PX + (panes.some(({ title }) => title) ? PANE_TITLE : 0)
+  return `clamp(200px, calc((100cqi - ${gaps}px) / ${panes.length * ratio} + ${extra}px), 58vh)`
+}
 const PLAYER = 'project-video'
 
 export function SetupStage({ view }: { view: SetupView }) {
@@ -28,6 +37,10 @@ export function SetupStage({ view }: { view: SetupView }) {
     if (width > 0 && height > 0) setRatio(width / height)
   }
   const chipOf = ({ id, title }: FoundSegment) => ({ kind: 'element' as const, id, label: title })
+  const panes = picture ? picturePanes(view, onSize) : videoPanes(view)
+  const { segments } = view
+  // Progress draws this screen four times a second; the marks change only with a tick.
+  const marks = useMemo(() => marksOf(segments, kept), [segments, kept])
   const isSearching = stage === 'select' || stage === 'finding'
 
   function pick(segmentId: string) {
@@ -37,75 +50,78 @@ export function SetupStage({ view }: { view: SetupView }) {
   }
 
   return (
-    <div data-ui-id="stage" className="flex min-h-0 min-w-0 flex-col gap-3 overflow-y-auto p-4">
-      <div
-        className="h-[max(220px,min(52cqh,100%))] min-h-55 flex-1"
-        onContextMenu={event => {
-          if (!picture || stage !== 'extracting' || !elements) return
-          const ids = new Set(shown.map(({ id }) => id))
-          const inSight = elements.elements.filter(({ id }) => ids.has(id))
-          const element = elementUnder(PLAYER, inSight, event.clientX, event.clientY)
-          const segment = shown.find(({ id }) => id === element?.id)
-          if (segment) chatMenu.open(event, [chipOf(segment)])
-        }}
-      >
-        <FilmPlayer
-          clock={film}
-          panes={picture ? picturePanes(view, onSize) : videoPanes(view)}
-          uiId={PLAYER}
-          ratio={ratio}
-          onSize={onSize}
-          sound={!picture}
-          progress={false}
-          middle
-        />
-      </div>
-      {!picture && (
-        <Timeline
-          projectId={id}
-          here={local.here === true}
-          duration={duration}
-          film={film}
-          range={isSearching ? part : null}
-          onRange={view.choosePart}
-          disabled={stage === 'finding'}
-          part={found}
-          marks={isSearching ? undefined : marksOf(view)}
-          labels={{
-            strip: t.fx.whole,
-            from: t.seg.from,
-            to: t.seg.to,
-            move: t.seg.move,
-            draw: t.seg.draw,
-          }}
-        />
-      )}
-      {stage !== 'select' && (
-        <EffectTray
-          loading={stage === 'finding'}
-          picked={view.current?.id ?? null}
-          items={shown.map(segment => ({
-            id: segment.id,
-            title: segment.title,
-            dot: KIND_DOT[segment.kind],
-            picture: pictureOf(view, segment),
-            ...(stage === 'choose' && { kept: kept[segment.id] === true }),
-            ...(stage === 'extracting' && !picture && { p: 0 }),
-          }))}
-          onPick={pick}
-          onKeep={(segment, on) => patchSetup(id, { kept: { ...kept, [segment]: on } })}
-          onMenu={(event, segmentId) => {
-            const segment = shown.find(({ id }) => id === segmentId)
+    <div data-ui-id="stage" className="min-h-0 min-w-0 overflow-y-auto p-4">
+      <div className="@container flex flex-col gap-3">
+        <div
+          className="shrink-0"
+          style={{ height: playerHeight(ratio, panes) }}
+          onContextMenu={event => {
+            if (!picture || stage !== 'extracting' || !elements) return
+            const ids = new Set(shown.map(({ id }) => id))
+            const inSight = elements.elements.filter(({ id }) => ids.has(id))
+            const element = elementUnder(PLAYER, inSight, event.clientX, event.clientY)
+            const segment = shown.find(({ id }) => id === element?.id)
             if (segment) chatMenu.open(event, [chipOf(segment)])
           }}
-        />
-      )}
+        >
+          <FilmPlayer
+            clock={film}
+            panes={panes}
+            uiId={PLAYER}
+            ratio={ratio}
+            onSize={onSize}
+            sound={!picture}
+            progress={false}
+            middle
+          />
+        </div>
+        {!picture && (
+          <Timeline
+            projectId={id}
+            here={local.here === true}
+            duration={duration}
+            film={film}
+            range={isSearching ? part : null}
+            onRange={view.choosePart}
+            disabled={stage === 'finding'}
+            part={found}
+            marks={isSearching ? undefined : marks}
+            labels={{
+              strip: t.fx.whole,
+              from: t.seg.from,
+              to: t.seg.to,
+              move: t.seg.move,
+              draw: t.seg.draw,
+            }}
+          />
+        )}
+        {stage !== 'select' && (
+          <EffectTray
+            loading={stage === 'finding'}
+            picked={view.current?.id ?? null}
+            items={shown.map(segment => ({
+              id: segment.id,
+              title: segment.title,
+              dot: KIND_DOT[segment.kind],
+              picture: pictureOf(view, segment),
+              ...(stage === 'choose' && { kept: kept[segment.id] === true }),
+              ...(stage === 'extracting' && !picture && { p: 0 }),
+            }))}
+            onPick={pick}
+            onKeep={(segment, on) => patchSetup(id, { kept: { ...kept, [segment]: on } })}
+            onMenu={(event, segmentId) => {
+              const segment = shown.find(({ id }) => id === segmentId)
+              if (segment) chatMenu.open(event, [chipOf(segment)])
+            }}
+          />
+        )}
+      </div>
       {chatMenu.menu}
     </div>
   )
 }
 
-const marksOf = ({ segments, kept }: SetupView) =>
+const marksOf = (segments: FoundSegment[], kept: SetupView['kept']) =>
   segments.flatMap(({ id, kind, spans }) =>
     spans.map(({ from, to }) => ({ id, from, to, className: KIND_DOT[kind], dim: !kept[id] })),
   )

@@ -11,37 +11,26 @@ import { mediaUrl } from './marks'
 import type { ProjectLocal } from './store'
 
 // Waiting art
-export type Course = keyof Strings['kitchen']['courses']
-export const FIND: Course[] = ['open', 'slice', 'carry', 'taste']
-export const MAKE: Course[] = ['frames', 'speech', 'table', 'look', 'write', 'refine', 'check', 'serve']
-export const FIND_PICTURE: Course[] = ['picOpen', 'carry', 'picTaste', 'picCut', 'picEdge', 'serve']
-export const findCourse = (_local: ProjectLocal): Course => 'open'
-export const findPictureCourse = (_local: ProjectLocal): Course => 'picOpen'
-export const extractCourse = (_step: string | undefined): Course => 'frames'
-export const addCourse = (_step: string | undefined): Course => 'finish'
-export const Whisper = ({ course }: { course: Course; title?: string; className?: string }) => (
-  <p data-ui-id="kitchen-words">{useStrings().kitchen.courses[course]}</p>
-)
-export const Recipe = ({ at, note }: { courses: Course[]; at: Course | null; note?: string }) => (
-  <div data-ui-id="kitchen" className="flex gap-2">
-    {at && <Whisper course={at} />}
-    <span className="text-muted-foreground tabular-nums">{note}</span>
-  </div>
-)
-export const SearchingArt = (_props: { sources: string[]; p: number }) => null
-export const ExtractingArt = (_props: { sources: string[]; p: number; active: boolean }) => null
+export {
+  addCourse,
+  extractCourse,
+  FIND,
+  FIND_PICTURE,
+  findCourse,
+  findPictureCourse,
+  MAKE,
+} from '../art/courses'
+export { ExtractingArt } from '../art/ExtractingArt'
+export { Recipe, Whisper } from '../art/Recipe'
+export { SearchingArt } from '../art/SearchingArt'
 
 // Results
-type ResultScreen = (props: { project: Project; work: Work | null }) => React.ReactNode
-export const GetResult: ResultScreen = () => null
+export { GetResult } from './GetResult'
+export const PictureResult = (_props: { project: Project; work: Work | null }) => null
 export const AddResult = (_props: { project: Project }) => null
 
 // Effect making
-/** Waits for the project's next result and then asks for an effect of each of its styles. */
-export const makeAfterExport = (_id: string) => {}
-/** Ends that wait, and a pass that still asks for effects. */
-export const dropAfterExport = (_id: string) => {}
-export const useLocalMake = (): boolean | null => null
+export { dropAfterExport, makeAfterExport, useLocalMake } from './makeEffects'
 
 // Pictures
 type Found = FoundElements | null

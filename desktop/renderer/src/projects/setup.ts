@@ -37,7 +37,7 @@ onForgotten(() => {
 })
 
 export const useSetup = (id: string): Setup => setups.use(all => all[id] ?? untouched)
-const setupOf = (id: string) => setups.get()[id] ?? untouched
+export const setupOf = (id: string) => setups.get()[id] ?? untouched
 export const patchSetup = (id: string, patch: Partial<Setup>) =>
   setups.set({ [id]: { ...setupOf(id), ...patch } })
 

@@ -1,0 +1,274 @@
+// A video beside the effects that were found in it: first how they are made, then the effects themselves.
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { plainText } from '../../../../kits/chat-view/plainText'
+import { cn } from '../../../../kits/cn'
+import type { ExportTask, Project, ResultLine } from '../../../bridge/contract'
+import { ExtractingArt } from '../art/ExtractingArt'
+import { DoneBadge, JobDone } from '../art/JobDone'
+import { useJobDone } from '../art/useJobDone'
+import { useChatMenu } from '../gallery/chatMenu'
+import { folderOf } from '../gallery/effectActions'
+import { showPack } from '../gallery/store'
+import type { Work } from '../tasks/estimate'
+import { taskShare } from '../tasks/estimate'
+import { isActive } from '../tasks/exports'
+import { ProgressRow } from '../tasks/progress'
+import { useStrings } from '../words/useStrings'
+import { ComparePlayer, type PlayerHandle } from './ComparePlayer'
+import { cutPictureOf, effectRows } from './detailRows'
+import { drawingOf, ownDrawings } from './drawings'
+import { EffectPanel } from './EffectPanel'
+import { EffectTray } from './EffectTray'
+import { useExtraction } from './extraction'
+import { MakeAll, type MakeTodo } from './MakeButtons'
+import { frameUrl, isPicture, stillsOf } from './marks'
+import { styleChip } from './panelRows'
+import { OfferIdeas, PictureResult } from './places'
+import { type StyleView, stillTime } from './resultModel'
+import { currentOf, madeCount, type Picked, styleSpans } from './resultPick'
+import { StylePicture } from './StylePicture'
+import { readFound, useSetup } from './setup'
+import { useStopWork } from './stopWork'
+import { useProjectLocal } from './store'
+import { useMakes } from './useMakes'
+import { useResult, useResultModel } from './useResultModel'
+
+const MOST_STILLS = 8
+
+export const GetResult = (props: { project: Project; work: Work | null }) =>
+  isPicture(props.project) ? <PictureResult {...props} /> : <VideoResult key={props.project.id} {...props} />
+
+function VideoResult({ project, work }: { project: Project; work: Work | null }) {
+  const { id, updatedAt } = project
+  const t = useStrings()
+  const local = useProjectLocal(id)
+  const read = useResult(project)
+  const { result, model, packs, failures, isReading, installedOf } = useResultModel(project, read)
+  const { found = null } = useSetup(id)
+  const { made } = useExtraction(id)
+  const makes = useMakes(id)
+  const stop = useStopWork(project)
+  const chatMenu = useChatMenu()
+  const player = useRef<PlayerHandle>(null)
+  const [picked, setPicked] = useState<Picked | null>(null)
+  /** Makes each pick of a style show its sample anew. */
+  const [picks, setPicks] = useState(0)
+  const [canvas, setCanvas] = useState<{ width: number; height: number } | null>(null)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is read again with every change of the project
+  useEffect(() => void readFound(id), [id, updatedAt])
+
+  const drawn = made !== null
+  const count = result.styles.length
+  const madeStyles = madeCount(result, makes.tasks)
+  const [doneShown, clearDone, cheer] = useJobDone(id, !work && count > 0 && madeStyles === count)
+
+  const current = currentOf(
+    result,
+    model,
+    picked,
+    ({ style }) => makes.tasks.get(style.id)?.state === 'running',
+  )
+  const { view, line } = current
+
+  const segments = found?.segments ?? []
+  const spansByStyle = useMemo(
+    () => new Map(model.styles.map(view => [view.style.id, styleSpans(view, found?.segments ?? [], drawn)])),
+    [model, found, drawn],
+  )
+  const currentId = view?.style.id
+  const marks = useMemo(
+    () =>
+      model.styles.flatMap(({ style, dot }) =>
+        spansByStyle.get(style.id)!.map(({ from, to }) => ({
+          id: style.id,
+          from,
+          to,
+          className: dot,
+          dim: currentId !== undefined && currentId !== style.id,
+        })),
+      ),
+    [model, spansByStyle, currentId],
+  )
+  const own = useMemo(() => ownDrawings(model, packs), [model, packs])
+  const drawingOfLine = useMemo(
+    () => (line: ResultLine) => drawingOf(model.byLine.get(line.id), line, packs, failures),
+    [model, packs, failures],
+  )
+  const sample = useMemo(() => {
+    const drawing = current.isLone ? drawingOf(view, null, packs, failures, picks) : null
+    return typeof drawing === 'object' ? drawing : null
+  }, [current.isLone, view, packs, failures, picks])
+
+  if (!read) return null
+
+  function pickLine(line: ResultLine) {
+    setPicked({ kind: 'line', id: line.id, style: model.byLine.get(line.id)?.style.id ?? null })
+    player.current?.jump(line)
+  }
+  function pickStyle(styleId: string) {
+    const picked = model.styles.find(({ style }) => style.id === styleId)
+    if (!picked) return
+    const [line] = picked.lines
+    if (line) return pickLine(line)
+    setPicked({ kind: 'style', id: styleId })
+    setPicks(count => count + 1)
+    if (picked.style.frame !== null) player.current?.play(stillTime(result.times, picked.style.frame))
+  }
+
+  function extracting() {
+    const way = view && !view.linked && !drawn ? onItsWay(view, makes, work) : null
+    if (!view || !way) return null
+    const isFound = found && segments.some(({ title }) => title === view.style.title)
+    const sources = isFound
+      ? stillsOf(id, found, spansByStyle.get(view.style.id)!, MOST_STILLS)
+      : view.style.frames.slice(0, MOST_STILLS).map(index => frameUrl(id, index))
+    return <ExtractingArt sources={sources} {...way} />
+  }
+
+  const cards = model.styles.map(view => ({
+    id: view.style.id,
+    title: plainText(view.style.title),
+    dot: view.dot,
+    picture: <StylePicture projectId={id} view={view} times={result.times} made={made} drawn={drawn} />,
+    ...makingOf(makes.of(view).task),
+  }))
+  const todo = model.styles.flatMap((view): MakeTodo[] => {
+    const { style, linked } = view
+    const { task, inChat } = makes.of(view)
+    if (linked || inChat || (task && isActive(task)) || makes.tasks.get(style.id)?.state === 'done') return []
+    return [{ styleId: style.id, title: style.title, task: task?.id ?? null }]
+  })
+  const openable = (view: StyleView | null | undefined) => {
+    const effect = installedOf(view?.style.effect)
+    return effect && !effect.unsaved ? effect.id : null
+  }
+  const firstMade = model.styles.map(openable).find(effect => effect !== null)
+  const effect = installedOf(view?.style.effect)
+  const pack = view?.linked ? packs.get(view.linked.effect.pack) : undefined
+  const running = [...makes.tasks.values()].filter(({ state }) => state === 'running').length
+  const { ideas } = segments.find(({ title }) => title === view?.style.title) ?? {}
+
+  return (
+    <div data-ui-id="get-result" data-cheer={cheer ? '' : undefined} className="relative flex min-h-0 flex-1">
+      <div inert={doneShown} className="@container flex min-h-0 min-w-0 flex-1 flex-col">
+        <div
+          className={cn(
+            'flex min-h-0 flex-1 flex-col overflow-y-auto',
+            '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
+          )}
+        >
+          <div
+            data-ui-id="stage"
+            className={cn(
+              'flex min-w-0 shrink-0 flex-col gap-3 p-4 @min-[520px]:min-h-0 @min-[520px]:overflow-y-auto',
+              'has-[[data-maximized]]:[&>[data-ui-id=effects]]:hidden',
+            )}
+          >
+            <ComparePlayer
+              ref={player}
+              projectId={id}
+              here={local.here === true}
+              size={local.size ?? null}
+              duration={project.duration ?? 0}
+              lines={result.lines}
+              marks={marks}
+              part={found}
+              model={model}
+              selected={line}
+              made={made}
+              drawingOf={drawingOfLine}
+              solo={sample}
+              own={own}
+              drawn={drawn}
+              onSize={(width, height) => setCanvas({ width, height })}
+              extracting={extracting()}
+            />
+            <EffectTray
+              loading={false}
+              items={cards}
+              picked={view?.style.id ?? null}
+              onPick={pickStyle}
+              onMenu={(event, styleId) => {
+                const view = model.styles.find(({ style }) => style.id === styleId)
+                if (view) chatMenu.open(event, [styleChip(view)])
+              }}
+            />
+          </div>
+          <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
+            <div data-ui-id="panel" className="min-h-0 flex-1 @min-[520px]:overflow-y-auto">
+              <EffectPanel
+                project={project}
+                taskId={local.task ?? null}
+                result={result}
+                model={model}
+                view={view}
+                line={line}
+                onPick={pickLine}
+                canvas={canvas}
+                rows={pack ? effectRows(pack.template, view!.linked!.cls, JSON.stringify(pack.cues)) : []}
+                folder={effect && folderOf(effect)}
+                cutPicture={pack ? cutPictureOf(pack.template) : null}
+                spans={view ? spansByStyle.get(view.style.id)! : []}
+                onPlay={({ from, to }) => player.current?.range(from, to)}
+                make={view && makes.of(view)}
+                reading={view !== null && !view.linked && isReading(view.style.effect)}
+                openable={openable(view)}
+                drawn={drawn}
+              />
+            </div>
+            {work && (
+              <div data-ui-id="seg-action" className="shrink-0 border-t p-4">
+                <ProgressRow
+                  label={
+                    count > 1 && running === 0
+                      ? t.kitchen.queued
+                      : t.kitchen.baking(running, madeStyles, count)
+                  }
+                  p={work.p}
+                  onStop={stop}
+                />
+              </div>
+            )}
+            {!work && count > 0 && (
+              <div data-ui-id="done" className="flex shrink-0 flex-col gap-3 border-t p-4">
+                <DoneBadge made={madeStyles} count={count} />
+                <MakeAll project={project} items={todo} />
+              </div>
+            )}
+          </div>
+        </div>
+      </div>
+      {doneShown && (
+        <JobDone
+          count={count}
+          cards={cards}
+          onClose={clearDone}
+          onOpen={
+            firstMade
+              ? () => {
+                  clearDone()
+                  showPack(firstMade)
+                }
+              : undefined
+          }
+        />
+      )}
+      {chatMenu.menu}
+      {!work && ideas && ideas.length > 0 && <OfferIdeas project={id} ideas={ideas} />}
+    </div>
+  )
+}
+
+function makingOf(task: ExportTask | null) {
+  if (!task) return {}
+  return isActive(task) ? { p: taskShare(task) } : { failed: true }
+}
+
+/** How far the effect is that the member waits for; null when nothing makes it. */
+function onItsWay(view: StyleView, makes: ReturnType<typeof useMakes>, work: Work | null) {
+  const { task, inChat } = makes.of(view)
+  if (task && isActive(task)) return { p: taskShare(task), active: task.state === 'running' }
+  if (inChat) return { p: 0.5, active: true }
+  return work && !task ? { p: 0, active: true } : null
+}

@@ -1,0 +1,127 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { expect, test, vi } from 'vitest'
+import type { Project } from '../../../bridge/contract'
+import { getState, setState } from '../store'
+import { control, fakeBridge, isShown, pressKey, show } from '../testPage'
+import { DocEditor } from './DocEditor'
+import { DropAnywhere } from './DropAnywhere'
+import { revisionOf } from './folderEntries'
+import { ProjectName } from './ProjectHeader'
+
+const project = { id: 'a', name: 'Trip' } as Project
+
+function type(field: HTMLElement, text: string) {
+  const element = field as HTMLInputElement | HTMLTextAreaElement
+  const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')!.set!
+  return act(async () => {
+    setter.call(element, text)
+    element.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+}
+
+test.each([
+  { typed: ' New ', key: 'Enter', sent: [['a', ' New ']] },
+  { typed: ' Trip ', key: 'Enter', sent: [] },
+  { typed: '  ', key: 'Enter', sent: [] },
+  { typed: 'New', key: 'Escape', sent: [] },
+])('a name "$typed" ended with $key', async ({ typed, key, sent }) => {
+  const renameProject = vi.fn(async () => 'taken' as const)
+  fakeBridge({ renameProject })
+  setState({ renamingProject: 'a' })
+  await show(<ProjectName project={project} />)
+  const field = control('project-title-input')
+  await type(field, typed)
+  await pressKey(field, key)
+  await act(async () => field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })))
+  expect(renameProject.mock.calls).toEqual(sent)
+  expect(getState().renamingProject).toBeNull()
+})
+
+test('a page that takes the field away ends the renaming', async () => {
+  setState({ renamingProject: 'a' })
+  const render = await show(<ProjectName project={project} />)
+  expect(getState().renamingProject).toBe('a')
+  await render(null)
+  expect(getState().renamingProject).toBeNull()
+})
+
+test('a text that is refused, or changed by somebody else meanwhile, is never lost', async () => {
+  vi.useFakeTimers()
+  let file = 'Old'
+  let accepts = false
+  const onSave = async (_path: string, text: string) => {
+    if (!accepts) throw new Error('Refused')
+    file = text
+  }
+  fakeBridge({ projectFileText: async () => file })
+  const editor = (revision: string) => <DocEditor dir="a" path="a.md" revision={revision} onSave={onSave} />
+  const field = () => control('project-doc') as HTMLTextAreaElement
+  const later = () => act(async () => vi.advanceTimersByTimeAsync(600))
+  const render = await show(editor('1'))
+  await type(field(), 'Mine')
+  await later()
+  expect([field().value, file]).toEqual(['Mine', 'Old'])
+  await render(null)
+  await render(editor('1'))
+  expect(field().value).toBe('Mine')
+
+  accepts = true
+  file = 'Theirs'
+  await render(editor('2'))
+  await type(field(), 'Mine too')
+  await later()
+  expect([field().value, file]).toEqual(['Mine too', 'Theirs'])
+  await act(async () => document.querySelector<HTMLElement>('[role=alert] button')!.click())
+  expect(file).toBe('Mine too')
+  expect(document.querySelector('[role=alert]')).toBeNull()
+  vi.useRealTimers()
+})
+
+test('a revision tells files that only grew', () => {
+  const file = (size: number) => ({
+    name: 'a',
+    path: 'b/a',
+    isDirectory: false as const,
+    size,
+    modifiedAt: 1,
+  })
+  const folder = (size: number) => [
+    { name: 'b', path: 'b', isDirectory: true as const, modifiedAt: 1, children: [file(size)] },
+  ]
+  expect(revisionOf(folder(1))).not.toBe(revisionOf(folder(2)))
+})
+
+const dragOver = (target: EventTarget, ...types: (string | null)[]) =>
+  act(async () => {
+    const items = types.map(type => ({ kind: type === null ? 'string' : 'file', type: type ?? 'text/plain' }))
+    target.dispatchEvent(Object.assign(new Event('dragover', { bubbles: true }), { dataTransfer: { items } }))
+  })
+const targets = () => ['get', 'pic', 'add'].filter(id => isShown(`drop-${id}`))
+
+test('what a drag over the window offers, and that it goes with the drag', async () => {
+  vi.useFakeTimers()
+  fakeBridge({})
+  await show(
+    <>
+      <DropAnywhere />
+      <div data-ui-id="get-start">
+        <p id="inner" />
+      </div>
+    </>,
+  )
+  await dragOver(document.body, null)
+  expect(targets()).toEqual([])
+  await dragOver(document.body, 'image/png', 'image/jpeg')
+  expect(targets()).toEqual(['pic'])
+  await dragOver(document.body, 'image/png', '')
+  expect(targets()).toEqual(['get', 'add'])
+  await dragOver(document.querySelector('#inner')!, 'video/mp4')
+  expect(targets()).toEqual([])
+  await dragOver(document.body, 'video/mp4')
+  await act(async () => vi.advanceTimersByTime(199))
+  expect(isShown('drop-anywhere')).toBe(true)
+  await act(async () => vi.advanceTimersByTime(1))
+  expect(isShown('drop-anywhere')).toBe(false)
+  vi.useRealTimers()
+})
