@@ -61,12 +61,19 @@ const page: Target = {
   sources: ['desktop/renderer', 'desktop/bridge', 'kits', 'shared', 'film'],
   make: async outDir => {
     const vite = await import('vite')
-    await vite.build({
-      configFile: join(repoDir, 'desktop/renderer/vite.config.ts'),
-      mode: 'production',
-      logLevel: 'warn',
-      build: { outDir, emptyOutDir: true },
-    })
+    const { NODE_ENV } = process.env
+    try {
+      await vite.build({
+        configFile: join(repoDir, 'desktop/renderer/vite.config.ts'),
+        mode: 'production',
+        logLevel: 'warn',
+        build: { outDir, emptyOutDir: true },
+      })
+    } finally {
+      // Vite leaves "production" behind, and tests that run after it would get React without its test tools.
+      if (NODE_ENV === undefined) delete process.env.NODE_ENV
+      else process.env.NODE_ENV = NODE_ENV
+    }
   },
 }
 
@@ -132,7 +139,8 @@ async function bring(target: Target): Promise<boolean> {
   }
 }
 
-function stampOf(target: Target): string {
+/** Equal as long as none of the sources changed. */
+export function stampOf(target: Pick<Target, 'sources'>): string {
   const hash = createHash('sha256')
   const files = target.sources.flatMap(source => filesBelow(join(repoDir, source)))
   for (const file of [...files, join(repoDir, 'package-lock.json'), fileURLToPath(import.meta.url)]) {

@@ -5,7 +5,9 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Devserver } from '../devserver/start'
 import { buildAll, buildDir, repoDir } from './build'
+import { seedBeside } from './seedBeside'
 
+const serverDataDir = join(repoDir, '.run/server')
 const SERVER_PORT = 8800 // where the application looks when nothing is said
 
 export async function launch(args: string[]): Promise<number> {
@@ -20,6 +22,7 @@ export async function launch(args: string[]): Promise<number> {
     stdio: 'inherit',
     env: { ...process.env, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
   })
+  const stopSeeding = server ? seedBeside(address, serverDataDir) : () => {}
   // Ctrl-C reaches the application too. It ends first: its last calls still find the server.
   const waitForCore = () => {}
   process.on('SIGINT', waitForCore)
@@ -31,6 +34,7 @@ export async function launch(args: string[]): Promise<number> {
     })
     core.on('exit', code => resolve(code ?? 1))
   })
+  stopSeeding()
   await server?.close()
   return exitCode
 }
@@ -39,16 +43,15 @@ async function ownServer(): Promise<Devserver> {
   const { startDevserver } = (await import(
     pathToFileURL(join(buildDir, 'devserver.js')).href
   )) as typeof import('../devserver/start')
-  const dataDir = join(repoDir, '.run/server')
   try {
-    return await startDevserver({ port: SERVER_PORT, dataDir })
+    return await startDevserver({ port: SERVER_PORT, dataDir: serverDataDir })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
   }
   const running = { address: `http://127.0.0.1:${SERVER_PORT}`, close: async () => {} }
   if (await isDevserver(running.address)) return running
   console.log(`Port ${SERVER_PORT} belongs to another program; the server takes a free one.`)
-  return startDevserver({ port: 0, dataDir })
+  return startDevserver({ port: 0, dataDir: serverDataDir })
 }
 
 async function isDevserver(address: string): Promise<boolean> {
