@@ -6,6 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { agentRoutes } from './agent/agentRoutes'
 import { aiChoiceRoutes } from './aiChoices'
 import { controlRoutes } from './control'
 import { dabcastRoutes } from './dabcast'
@@ -36,6 +37,7 @@ export async function startDevserver({ port, dataDir, workMs = 2000 }: Devserver
       parts.collection.routes,
       parts.library.routes,
       parts.memberEffects.routes,
+      agentRoutes(parts),
       dabcastRoutes(parts),
       reportRoutes(parts),
       aiChoiceRoutes,

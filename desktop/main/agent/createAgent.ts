@@ -1,0 +1,202 @@
+// The member's side of the server's agent: fetches its tool calls, lets the hands carry them out, and answers.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { commandShell, PLATFORM } from '../../../shared/platform'
+import type { Push } from '../../bridge/contract'
+import type { CallServer } from '../base/serverCall'
+import { beside } from '../base/turns'
+import { EFFECT_META } from '../effects/effectFiles'
+import { EFFECTS_DIR } from '../projects/projectFolders'
+import { createCommandAsks } from './commandAsks'
+import { type AgentTask, createHands, type HandsMachine, type ToolAnswer } from './hands'
+import { createLookTools, type LookDeps } from './lookTools'
+import { pause } from './pause'
+
+/** Keeps what an effect was before a run changed it, and what it became. */
+export type RunVersions = {
+  beforeRun: (run: string, effectDir: string) => Promise<void>
+  changedInRun: (run: string, effectDir: string) => void
+  runsAtWork: () => string[]
+  runOver: (run: string) => Promise<void>
+}
+
+export type AgentDeps = {
+  call: CallServer
+  projectsRoot: () => string
+  trash: (path: string) => Promise<void>
+  askBeforeCommands: () => boolean
+  push: Push
+  effects: LookDeps['effects'] & {
+    buildEffect: NonNullable<HandsMachine['build']>
+    effectMoves: NonNullable<HandsMachine['moves']>
+  }
+  versions?: RunVersions
+} & Pick<LookDeps, 'userDataDir' | 'openOffscreen' | 'enqueueExport'>
+
+const GIVE_UP_MS = 10 * 60_000
+const RETRY_MS = 3000
+const POST_TRIES = 5
+const CHAT = /^\/api\/(projects|packs)\/[\w-]{1,64}\/chat$/
+const TURN = /^(chat|pack):\d+$/
+
+/** The inputs of tools that change files, as far as they may name a place inside an effect. */
+const WRITES: Record<string, string[]> = {
+  write_file: ['path'],
+  edit_file: ['path'],
+  put_file: ['path'],
+  trash: ['path'],
+  move: ['from', 'to'],
+  copy: ['to'],
+  fit: ['effect'],
+  run_command: ['cwd'],
+}
+
+const noVersions: RunVersions = {
+  beforeRun: async () => {},
+  changedInRun: () => {},
+  runsAtWork: () => [],
+  runOver: async () => {},
+}
+
+export type Agent = ReturnType<typeof createAgent>
+
+export function createAgent(deps: AgentDeps) {
+  const { call, projectsRoot, effects, versions = noVersions } = deps
+  const { ask, answerAsk, currentAsks } = createCommandAsks(asks => deps.push('agentAsks', asks))
+  const working = new Map<string, { run: string; stop: AbortController }>()
+  const inTurn = beside()
+  let running = false
+  let again = false
+
+  const look = createLookTools({ ...deps, relative: path => hands.relative(path) })
+  const hands = createHands(projectsRoot, {
+    trash: deps.trash,
+    build: effects.buildEffect,
+    moves: effects.effectMoves,
+    async canRunCommands() {
+      const { status, json } = await call('GET', '/api/me')
+      return status === 200 && isRecord(json.member) && json.member.runCommands === true
+    },
+    askFirst: deps.askBeforeCommands,
+    ask: (task, command, cwd) => ask(task, command, cwd, working.get(task.id)!.stop.signal),
+    shell: commandShell(),
+    video: look,
+  })
+
+  /** The effect that a workspace path lies in. */
+  function effectFolderOf(path: unknown): string | null {
+    const parts = asString(path).split('/')
+    if (parts[0] !== EFFECTS_DIR || parts.some(part => ['', '.', '..'].includes(part) || part.includes('\\')))
+      return null
+    for (let depth = 2; depth <= parts.length; depth++) {
+      const folder = join(projectsRoot(), ...parts.slice(0, depth))
+      if (existsSync(join(folder, EFFECT_META))) return folder
+    }
+    return null
+  }
+  const effectsAt = (paths: unknown[]) =>
+    [...new Set(paths.map(effectFolderOf))].filter(folder => folder !== null)
+
+  function noteChanges({ run }: AgentTask, answer: ToolAnswer) {
+    const { folder, path } = answer.ok && isRecord(answer.json) ? answer.json : {}
+    for (const effect of effectsAt([...(answer.changes ?? []).map(change => change.path), folder, path])) {
+      versions.changedInRun(run, effect)
+    }
+  }
+
+  async function work(task: AgentTask) {
+    const stop = new AbortController()
+    working.set(task.id, { run: task.run, stop })
+    try {
+      const answer = await inTurn(task.tool === 'run_command', async () => {
+        // Stopped while it waited in line: its run would never hear of what it changed.
+        if (stop.signal.aborted) return null
+        const touched = effectsAt((WRITES[task.tool] ?? []).map(field => task.input[field]))
+        await Promise.allSettled(touched.map(effect => versions.beforeRun(task.run, effect)))
+        const done = await hands.run(task)
+        noteChanges(task, done)
+        return done
+      })
+      // Outside of the turn: a slow upload holds nobody back.
+      if (answer) await post(task, answer, stop.signal)
+    } finally {
+      working.delete(task.id)
+    }
+  }
+
+  async function post({ id }: AgentTask, answer: ToolAnswer, signal: AbortSignal) {
+    for (let tries = 1; tries <= POST_TRIES && !signal.aborted; tries++) {
+      const { status } = await call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
+      if (status > 0 && status < 500) return
+      if (tries < POST_TRIES) await pause(2000 * tries, signal)
+    }
+  }
+
+  const endRun = (run: string) => void versions.runOver(run).catch(() => {})
+
+  /** Asks for work until there is none and no run is live any more. */
+  async function pass() {
+    let failedSinceMs: number | null = null
+    for (;;) {
+      const { status, json } = await call('GET', `/api/agent/next?platform=${PLATFORM}`)
+      if (status !== 200) {
+        failedSinceMs ??= Date.now()
+        if (status === 401 || status === 404 || Date.now() - failedSinceMs > GIVE_UP_MS) return
+        await pause(RETRY_MS)
+        continue
+      }
+      failedSinceMs = null
+      const live = new Set(asList(json.runs).map(run => (isRecord(run) ? run.run : run)))
+      for (const { run, stop } of working.values()) if (!live.has(run)) stop.abort()
+      const atWork = new Set([...working.values()].map(({ run }) => run))
+      for (const run of versions.runsAtWork()) if (!live.has(run) && !atWork.has(run)) endRun(run)
+
+      const task = taskOf(json.task)
+      if (task) void work(task).catch(error => console.warn(`The agent's ${task.tool} was lost:`, error))
+      else if (live.size === 0) return
+    }
+  }
+
+  async function wakeHands() {
+    again = true
+    if (running) return
+    running = true
+    try {
+      while (again) {
+        again = false
+        await pass()
+      }
+    } finally {
+      running = false
+      for (const run of versions.runsAtWork()) endRun(run)
+    }
+  }
+
+  return {
+    /** Looks for work now; during a look, once more after it. */
+    wakeHands: () => void wakeHands().catch(error => console.warn('No more work for the agent:', error)),
+    currentAsks,
+    answerAsk,
+
+    /** Puts back what a turn changed and tells the server. Asking again after a failed report is harmless. */
+    async restoreTurn(path: unknown, message: unknown, turn: unknown): Promise<boolean> {
+      if (typeof path !== 'string' || !CHAT.test(path) || !Number.isInteger(message)) return false
+      if (typeof turn !== 'string' || !TURN.test(turn)) return false
+      try {
+        await hands.restore(turn)
+      } catch (error) {
+        console.warn(`${turn} could not be put back:`, error)
+        return false
+      }
+      return (await call('POST', `${path}/${message}/restored`)).status === 200
+    },
+  }
+}
+
+function taskOf(raw: unknown): AgentTask | null {
+  if (!isRecord(raw) || typeof raw.id !== 'string' || typeof raw.run !== 'string') return null
+  const input: JsonRecord = isRecord(raw.input) ? raw.input : {}
+  return { id: raw.id, run: raw.run, tool: asString(raw.tool), input, turn: asString(raw.turn) }
+}

@@ -1,0 +1,107 @@
+// The eyes of an agent that rebuilds an effect: the video it should look like, and what its own effect draws.
+
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { BuildAnswer } from '../../../shared/effectBuild'
+import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { GalleryRead } from '../../bridge/contract'
+import type { Shell } from '../../shell/shell'
+import type { OpenStage } from '../effects/stage'
+import type { ExportQueue } from '../jobs/exportQueue'
+import { videoMeta } from '../media/probe'
+import { readMeta } from '../projects/projectFolders'
+import type { AgentTask, LookedAt, ToolAnswer } from './hands'
+import { frame, measure, sheet } from './lookAtVideo'
+import { renderEffect } from './renderEffect'
+import { openVideo, type Video } from './videoFrames'
+
+export type LookDeps = {
+  userDataDir: string
+  openOffscreen: Shell['openOffscreen']
+  effects: {
+    ensureBuilt: (dir: string) => Promise<BuildAnswer>
+    effectAtDir: (dir: string) => { id: string; version: string } | null
+    effectNameOf: (id: string) => string | null
+    readGallery: (id: string) => Pick<GalleryRead, 'content'> | null
+    openStage: OpenStage
+  }
+  enqueueExport: ExportQueue['enqueueExport']
+  /** The workspace path of a file. */
+  relative: (path: string) => string
+}
+
+export function createLookTools(deps: LookDeps) {
+  const { effects } = deps
+
+  async function render(
+    { input }: AgentTask,
+    { effect, project }: LookedAt,
+    workDir: string,
+  ): Promise<ToolAnswer> {
+    if (!effect) throw new Error('render draws effects; give effect')
+    const built = await effects.ensureBuilt(effect)
+    const found = effects.effectAtDir(effect)
+    const build = { ok: built.ok, ...(!built.ok && { errors: built.errors }) }
+    if (!built.ok || !found) {
+      const text = `the build failed, nothing drawn:\n${built.errors.join('\n')}`
+      return { ok: true, text, json: { build, times: [] } }
+    }
+    const address = `ry://gallery/${found.id}/live/index.html?export&v=${found.version}`
+    const video = project ? await videoOf(project) : null
+    const { openStage } = effects
+    const answer = await renderEffect({ openStage, address, effectDir: effect, input, video, workDir })
+    return { ...answer, json: { build, ...answer.json } }
+  }
+
+  async function exportCue({ input }: AgentTask, { effect }: LookedAt): Promise<ToolAnswer> {
+    if (!effect) {
+      throw new Error('a project is exported from its page in Lumaquill; the agent can export an effect')
+    }
+    const id = effects.effectAtDir(effect)?.id
+    const read = id === undefined ? null : effects.readGallery(id)
+    if (id === undefined || !read) throw new Error('no such effect')
+    const cues = cuesIn(read.content)
+    const cue =
+      typeof input.cue === 'string' ? cues.find(one => isRecord(one) && one.id === input.cue) : cues[0]
+    if (!cue) {
+      throw new Error(
+        typeof input.cue === 'string' ? `no cue ${input.cue} in content.json` : 'content.json has no cue',
+      )
+    }
+    const kind = input.format === 'png' ? 'effect-image' : 'effect-video'
+    const name = effects.effectNameOf(id) ?? ''
+    const answer = await deps.enqueueExport({ kind, target: id, name }, [id, cue]).done
+    if (!answer.ok) throw new Error(answer.error)
+    return { ok: true, json: { path: deps.relative(asString(answer.path)) } }
+  }
+
+  /** The machine's `video`: the hands have looked at the folders already. */
+  return async function look(tool: string, task: AgentTask, at: LookedAt): Promise<ToolAnswer> {
+    if (tool === 'study' || tool === 'fit') throw new Error(`${tool} is not available on this computer yet`)
+    if (tool === 'export') return exportCue(task, at)
+    const workDir = join(deps.userDataDir, 'agent', task.run.replace(/[^\w-]/g, ''))
+    await mkdir(workDir, { recursive: true })
+    if (tool === 'render') return render(task, at, workDir)
+    const video = await videoOf(at.project!)
+    if (tool === 'sheet') return sheet(video, task.input, workDir)
+    if (tool === 'frame') return frame(video, task.input, workDir)
+    return measure(video, task.input, workDir, deps.openOffscreen)
+  }
+}
+
+async function videoOf(project: string): Promise<Video> {
+  const name = readMeta(project)?.video
+  if (!name) throw new Error('this project has no video on this Mac')
+  const file = join(project, name)
+  return openVideo(file, await videoMeta(file))
+}
+
+function cuesIn(content: string): unknown[] {
+  let parsed: JsonRecord
+  try {
+    parsed = JSON.parse(content) as JsonRecord
+  } catch {
+    throw new Error('content.json cannot be read')
+  }
+  return asList(isRecord(parsed) ? parsed.cues : null)
+}

@@ -1,0 +1,194 @@
+// Lets the server's agent make the effect of a found style. The agent works on this computer through its hands; here
+// its run is started, followed and cleaned up after.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BuildAnswer } from '../../../shared/effectBuild'
+import { EFFECT_ID, effectLink } from '../../../shared/effectFormat'
+import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { ServerAnswer, Span } from '../../bridge/contract'
+import { aiPickOf } from '../base/pageArguments'
+import type { CallServer } from '../base/serverCall'
+import { readMeta, writeEffectMeta } from '../effects/effectFiles'
+import { sourceHash } from '../effects/sourceHash'
+import { linkStyle } from '../finder/resultStyles'
+import type { RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
+import { videoMeta } from '../media/probe'
+import { isMakeStep, type MakeStep, makeProgress } from './makeProgress'
+import { makeTarget, type TargetDeps } from './makeTarget'
+import { pause } from './pause'
+
+export type MakeDeps = TargetDeps & {
+  call: CallServer
+  projectsRoot: () => string
+  trash: (path: string) => Promise<void>
+  ensureBuilt: (dir: string) => Promise<BuildAnswer>
+  /** What the first finder step of a video project found. */
+  savedSegments: (id: string) => { title: string; spans: Span[] }[]
+  /** Writes the maker's keywords into the effect. */
+  describedByMaker: (dir: string, title: string, answer: string) => unknown
+  wakeHands: () => void
+  localAi: { isOn: () => boolean; apply: () => Promise<unknown> }
+}
+export type MakeContext = Pick<
+  RunnerContext,
+  'signal' | 'step' | 'progress' | 'made' | 'span' | 'taskId' | 'taskPart'
+>
+
+const EVERY_MS = 2000
+const RETRY_MS = 5000
+const GIVE_UP_MS = 10 * 60_000
+const BUSY_MS = 60 * 60_000
+const NOT_YET = ['chat-running', 'make-waits', 'local-ai-changed']
+
+const cancelled: RunnerAnswer = { ok: false, error: 'cancelled' }
+const failureOf = ({ status, json }: ServerAnswer) =>
+  asString(json.code) || asString(json.error) || (status === 0 ? 'offline' : String(status))
+
+/** The folder of an effect as the server names it, when the effect is there. */
+export function folderAt(root: string, folder: unknown): string | null {
+  if (typeof folder !== 'string' || folder.includes('..')) return null
+  if (!/^Effects\/[^/\\]+(\/[^/\\]+)?$/.test(folder)) return null
+  const dir = join(root, folder)
+  return existsSync(join(dir, 'effect.json')) ? dir : null
+}
+
+export function createMakeEffectApi(deps: MakeDeps) {
+  const { call } = deps
+
+  /** Runs a queued task with the arguments [project, style, names, words, AI pick]. */
+  return async function makeEffectApi(args: unknown[], context: MakeContext): Promise<RunnerAnswer> {
+    const [id, styleId, names, words] = args.map(asString) as [string, string, string, string]
+    const { signal, span, taskId, taskPart } = context
+    const target = await makeTarget(deps, id, styleId, signal, deps.savedSegments(id))
+    if (signal.aborted) return cancelled
+    if ('error' in target) return { ok: false, error: target.error }
+    const { style, spans, projectDir } = target
+    const video = await videoMeta(target.video)
+    context.step('look')
+
+    const chat = `/api/projects/${encodeURIComponent(id)}/chat`
+    const ai = aiPickOf(args[4])
+    const started = await startRun(signal, () =>
+      call('POST', chat, {
+        text: words.trim() ? words.slice(0, 2000) : style.title,
+        agent: 1,
+        preset: 'make-effect',
+        kit: 1,
+        local: deps.localAi.isOn(),
+        style: styleId,
+        names: names === 'en' ? 'en' : 'zh',
+        video,
+        spans,
+        ...(ai && { ai }),
+        ...(taskId && { task: taskId }),
+        ...(taskPart !== null && { part: taskPart }),
+      }),
+    )
+    if ('error' in started) return { ok: false, error: started.error }
+    const { message, run } = started
+    const stopRun = () => void call('POST', `${chat}/${encodeURIComponent(message)}/stop`, {})
+    span.log(`API, ${run}`)
+    deps.wakeHands()
+    // An abort during the last request was heard by nobody yet.
+    if (signal.aborted) stopRun()
+    else signal.addEventListener('abort', stopRun, { once: true })
+    const { state, isShown } = await follow(run, context).finally(() =>
+      signal.removeEventListener('abort', stopRun),
+    )
+
+    const effect = effectOf(state)
+    const dir = folderAt(deps.projectsRoot(), effect.folder)
+    if (!signal.aborted && state?.status === 'done' && dir && effect.id && effect.class) {
+      context.step('serve')
+      finishEffect(dir)
+      if (effect.words) deps.describedByMaker(dir, style.title, effect.words)
+      linkStyle(projectDir, styleId, effectLink(effect.id, effect.class))
+      context.made(effect.id, dir)
+      return { ok: true, path: dir }
+    }
+    if (dir && readMeta(dir)?.id === effect.id) await cleanUp(dir, state, isShown)
+    if (signal.aborted) return cancelled
+    return { ok: false, error: asString(state?.code) || asString(state?.error) || 'offline' }
+  }
+
+  async function startRun(
+    signal: AbortSignal,
+    post: () => Promise<ServerAnswer>,
+  ): Promise<{ message: string; run: string } | { error: string }> {
+    const firstMs = Date.now()
+    for (;;) {
+      if (signal.aborted) return { error: 'cancelled' }
+      const answer = await post()
+      if (answer.status === 200) {
+        const { id, run } = isRecord(answer.json.message) ? answer.json.message : {}
+        return typeof run === 'string' && Number.isInteger(id)
+          ? { message: String(id), run }
+          : { error: 'the server started no run' }
+      }
+      const code = asString(answer.json.code)
+      const isBusy = NOT_YET.includes(code)
+      const patienceMs = isBusy ? BUSY_MS : answer.status === 0 ? GIVE_UP_MS : 0
+      if (signal.aborted) return { error: 'cancelled' }
+      if (patienceMs === 0 || Date.now() - firstMs > patienceMs) return { error: failureOf(answer) }
+      if (code === 'local-ai-changed') await deps.localAi.apply()
+      await pause(RETRY_MS, signal)
+    }
+  }
+
+  /** Looks after the run until it has ended, was cancelled, or has not been heard of for long. */
+  async function follow(run: string, { signal, step, progress, made }: MakeContext) {
+    let state: JsonRecord | null = null
+    let isShown = false
+    let at: MakeStep = 'look'
+    let sinceMs = Date.now()
+    let heardMs = Date.now()
+    for (;;) {
+      await pause(EVERY_MS, signal)
+      const { status, json } = await call('GET', `/api/agent/${encodeURIComponent(run)}`)
+      if (status === 200) {
+        heardMs = Date.now()
+        state = json
+        if (json.status !== 'running' || signal.aborted) break
+        const effect = effectOf(json)
+        const dir = isShown || json.phase !== 'refine' ? null : folderAt(deps.projectsRoot(), effect.folder)
+        if (dir && effect.id) {
+          isShown = true
+          made(effect.id, dir)
+        }
+        if (isMakeStep(json.phase) && json.phase !== at) {
+          at = json.phase
+          sinceMs = Date.now()
+          step(at)
+        }
+      } else if (signal.aborted || Date.now() - heardMs > GIVE_UP_MS) break
+      progress(makeProgress(at, (Date.now() - sinceMs) / 1000))
+    }
+    return { state, isShown }
+  }
+
+  /** What cannot be played, or was never shown to anybody, is no use in the library. */
+  async function cleanUp(dir: string, state: JsonRecord | null, isShown: boolean) {
+    const { ok } = await deps.ensureBuilt(dir).catch(() => ({ ok: false }))
+    const isUnseen = state !== null && state.phase !== 'refine' && !isShown
+    if (!ok || isUnseen) await deps.trash(dir).catch(() => {})
+  }
+}
+
+function effectOf(state: JsonRecord | null) {
+  const effect = isRecord(state?.effect) ? state.effect : {}
+  const id = asString(effect.id)
+  return {
+    id: EFFECT_ID.test(id) ? id : '',
+    folder: effect.folder,
+    class: asString(effect.class),
+    words: asString(effect.words),
+  }
+}
+
+function finishEffect(dir: string) {
+  const meta = readMeta(dir)
+  if (!meta) return
+  const { unfinished: _, ...rest } = meta
+  writeEffectMeta(dir, { ...rest, base: sourceHash(dir) })
+}

@@ -1,0 +1,77 @@
+import { join } from 'node:path'
+import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
+import type { Span } from '../../bridge/contract'
+import { readJson } from '../base/jsonFiles'
+import { RESULT } from '../projects/projectFolders'
+import { pause } from './pause'
+
+/** What the making of an effect works on: which video, which style, which moments of it. */
+export type MakeTarget = {
+  video: string
+  projectDir: string
+  style: { id: string; title: string; kind: string }
+  spans: Span[]
+}
+export type TargetDeps = {
+  videoPathOf: (id: string) => string | null
+  folderOf: (id: string) => string | null
+}
+type Segment = { title: string; spans: Span[] }
+
+const TRIES = 30
+const STILL_MARGIN = 0.5
+
+/** The member may ask while the finder's result is still on its way into the project's folder. */
+export async function makeTarget(
+  { videoPathOf, folderOf }: TargetDeps,
+  id: string,
+  styleId: string,
+  signal: AbortSignal,
+  segments: readonly Segment[],
+): Promise<MakeTarget | { error: 'no-video' | 'no-style' }> {
+  const video = videoPathOf(id)
+  const projectDir = folderOf(id)
+  if (!video || !projectDir) return { error: 'no-video' }
+  for (let tries = 1; tries <= TRIES && !signal.aborted; tries++) {
+    const kept = readJson(join(projectDir, RESULT))
+    const result = isRecord(kept) && isRecord(kept.result) ? kept.result : {}
+    const style = asList(result.styles).find(one => isRecord(one) && one.id === styleId)
+    if (isRecord(style)) {
+      const title = asString(style.title)
+      return {
+        video,
+        projectDir,
+        style: { id: styleId, title, kind: asString(style.kind) },
+        spans: spansOf(result, { id: styleId, title, frames: asList(style.frames) }, segments),
+      }
+    }
+    if (tries < TRIES) await pause(1000, signal)
+  }
+  return { error: 'no-style' }
+}
+
+export function spansOf(
+  result: Record<string, unknown>,
+  style: { id: string; title: string; frames: unknown[] },
+  segments: readonly Segment[],
+): Span[] {
+  const lineStyles = isRecord(result.lineStyles) ? result.lineStyles : {}
+  const times = isRecord(result.times) ? result.times : {}
+  let near = asList(result.lines).flatMap((line): Span[] =>
+    isRecord(line) && lineStyles[asString(line.id)] === style.id && isNumber(line.start) && isNumber(line.end)
+      ? [{ from: line.start, to: line.end }]
+      : [],
+  )
+  if (near.length === 0) {
+    near = style.frames.flatMap((still): Span[] => {
+      const at = times[String(still)]
+      return isNumber(at) ? [{ from: Math.max(0, at - STILL_MARGIN), to: at + STILL_MARGIN }] : []
+    })
+  }
+  const named = segments.filter(segment => segment.title === style.title).flatMap(segment => segment.spans)
+  const isNear = (span: Span) => near.some(range => range.to > span.from && range.from < span.to)
+  const found = named.length > 0 ? named : segments.flatMap(segment => segment.spans).filter(isNear)
+  return (found.length > 0 ? found : near)
+    .map(({ from, to }) => ({ from, to }))
+    .sort((a, b) => a.from - b.from)
+}

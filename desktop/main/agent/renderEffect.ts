@@ -1,0 +1,212 @@
+// Draws an effect beside the video that it should look like.
+
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { type Cue, isCue } from '../../../shared/effectFormat'
+import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { readJson } from '../base/jsonFiles'
+import { slots } from '../base/turns'
+import { CONTENT, TEMPLATE } from '../effects/effectFiles'
+import type { OpenStage } from '../effects/stage'
+import { ffmpegPath, run } from '../media/ffmpeg'
+import { label } from '../media/pictureLabel'
+import type { ToolAnswer, ToolPicture } from './hands'
+import { MAX_EDGE, picture, timesIn } from './lookAtVideo'
+import { even, num, type Region, takeFrames, type Video } from './videoFrames'
+
+const MAX_TIMES = 48
+const VISIBLE_ALPHA = 16
+const PICTURES_AT_ONCE = 2
+
+const BESIDE_VIDEO =
+  'each row: the original frame | your effect over it at 50% (edges seen twice = a difference in place, size or shape) | your effect alone on grey. `drawn` per time: the box of what your effect draws, in source pixels; measure the same thing on the original with `measure` and close the gap'
+const ALONE =
+  'each row: the effect alone on grey at that time of its content.json timeline; `drawn`: the box of what it draws'
+
+/** The smallest box around what can be seen of a picture. */
+export async function drawnBox(png: Buffer): Promise<Region | null> {
+  const { data, info } = await sharp(png)
+    .ensureAlpha()
+    .extractChannel(3)
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  let [left, top, right, bottom] = [info.width, info.height, -1, -1]
+  for (let y = 0; y < info.height; y++) {
+    const row = y * info.width
+    for (let x = 0; x < info.width; x++) {
+      if (data[row + x]! <= VISIBLE_ALPHA) continue
+      if (x < left) left = x
+      if (x > right) right = x
+      if (y < top) top = y
+      bottom = y
+    }
+  }
+  return right < 0 ? null : { x: left, y: top, w: right + 1 - left, h: bottom + 1 - top }
+}
+
+/** An effect on its own timeline: `at` draws what can be seen of it at a time. */
+export async function drawer(openStage: OpenStage, address: string, effectDir: string) {
+  const template = readJson(join(effectDir, TEMPLATE))
+  const content = readJson(join(effectDir, CONTENT))
+  const size = isRecord(template) && isRecord(template.canvas) ? template.canvas : {}
+  const canvas = { width: num(size.width, 1080), height: num(size.height, 1920), fps: num(size.fps, 30) }
+  const { width, height } = canvas
+  const cues = asList(isRecord(content) ? content.cues : null).filter(isCue)
+
+  const background = { r: 0, g: 0, b: 0, alpha: 0 }
+  const nothing = await sharp({ create: { width, height, channels: 4, background } })
+    .png()
+    .toBuffer()
+  const stage = await openStage(width, height)
+  try {
+    await stage.load(address)
+  } catch (error) {
+    await stage.close().catch(() => {})
+    throw error
+  }
+  let shown: { cue: Cue; fps: number; frames: number } | null = null
+  return {
+    cues,
+    canvas,
+    async at(seconds: number): Promise<Buffer> {
+      const cue = cueAt(cues, seconds)
+      if (!cue) return nothing
+      if (shown?.cue !== cue) shown = { cue, ...(await stage.show(cue)) }
+      const frame = Math.floor((seconds - cue.start) * shown.fps + 0.000001)
+      return stage.draw(Math.min(shown.frames - 1, Math.max(0, frame)))
+    },
+    close: () => stage.close(),
+  }
+}
+
+const cueAt = (cues: readonly Cue[], seconds: number) =>
+  cues.find(cue => cue.start - 0.000001 <= seconds && seconds < cue.end)
+
+function defaultTimes(cues: readonly Cue[]): number[] {
+  const firsts = new Map<string, Cue>()
+  for (const cue of cues) if (!firsts.has(cue.class)) firsts.set(cue.class, cue)
+  return [...firsts.values()].map(({ start, end }) => Math.round(((start + end) / 2) * 1000) / 1000)
+}
+
+type Row = { t: number; cue: string | null; effect: string; source: string | null }
+
+export async function renderEffect(options: {
+  openStage: OpenStage
+  address: string
+  effectDir: string
+  input: JsonRecord
+  video: Video | null
+  workDir: string
+}): Promise<ToolAnswer & { json: JsonRecord }> {
+  const { input, video, workDir } = options
+  const drawing = await drawer(options.openStage, options.address, options.effectDir)
+  const folder = join(workDir, `render-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`)
+  try {
+    await mkdir(folder, { recursive: true })
+    const { canvas } = drawing
+    const wanted = Array.isArray(input.cues) ? input.cues : null
+    const cues = wanted ? drawing.cues.filter(cue => wanted.includes(cue.id)) : drawing.cues
+    const asked = timesIn(input)
+    const times = (asked.length > 0 ? asked : defaultTimes(cues)).slice(0, MAX_TIMES)
+    if (times.length === 0) throw new Error('content.json has no cue to draw')
+
+    const cell = even(Math.min(canvas.width, video ? MAX_EDGE / 3 : MAX_EDGE))
+    const cellHeight = even((cell * canvas.height) / canvas.width)
+    const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
+    const fileOf = (index: number) => join(folder, `${index}-source.png`)
+    const filter = `scale=${canvas.width}:${canvas.height}`
+    const taken = video ? takeFrames(video, times, { filter, fileOf }) : Promise.resolve()
+    taken.catch(() => {}) // it is awaited below, after the first rows were drawn
+
+    const notes: { t: number; cue: string | null; drawn: Region | null }[] = []
+    const rows: Row[] = []
+    const pictures: Promise<ToolPicture>[] = []
+    const inSlot = slots(PICTURES_AT_ONCE)
+    for (const [index, t] of times.entries()) {
+      const png = await drawing.at(t)
+      const effect = join(folder, `${index}-effect.png`)
+      await writeFile(effect, png)
+      const cue = cueAt(drawing.cues, t)?.id ?? null
+      notes.push({ t, cue, drawn: await drawnBox(png) })
+      rows.push({ t, cue, effect, source: video ? fileOf(index) : null })
+      if (rows.length < perPicture && index < times.length - 1) continue
+      const ready = rows.splice(0)
+      const first = index + 1 - ready.length
+      const made = inSlot(async () => {
+        await taken
+        const file = join(folder, `rows-${first}.jpg`)
+        await drawRows(ready, { canvas, cell, cellHeight, folder, first, file })
+        return picture(file, 'image/jpeg', `${video ? '对比' : '特效'} ${ready.length} 个时间点`)
+      })
+      made.catch(() => {})
+      pictures.push(made)
+    }
+    return {
+      ok: true,
+      text: video ? BESIDE_VIDEO : ALONE,
+      json: { times: notes },
+      images: await Promise.all(pictures),
+    }
+  } finally {
+    await drawing.close().catch(() => {})
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+type Sheet = {
+  canvas: { width: number; height: number }
+  cell: number
+  cellHeight: number
+  folder: string
+  first: number
+  file: string
+}
+
+/** All panels of one picture in one run: a process for each would take longer than the drawing. */
+async function drawRows(rows: Row[], { canvas, cell, cellHeight, folder, first, file }: Sheet) {
+  const inputs: string[] = []
+  const graph: string[] = []
+  let labels = 0
+  const panel = (from: string, text: string, to: string) => {
+    const written = label(text, join(folder, `label-${first}-${labels++}.txt`), cell, cellHeight)
+    graph.push(`[${from}]scale=${cell}:${cellHeight},${written}[${to}]`)
+  }
+  const add = (path: string) => inputs.push('-i', path) / 2 - 1
+
+  for (const [row, { t, cue, effect, source }] of rows.entries()) {
+    const drawn = add(effect)
+    const grey = `color=c=0x555555:s=${canvas.width}x${canvas.height}:r=25:d=0.04,format=gbrp`
+    const alone = cue === null ? `${t}s - no cue covers this time` : `${t}s ${asString(cue)} alone`
+    graph.push(`${grey}[grey${row}]`)
+    if (source === null) {
+      graph.push(`[grey${row}][${drawn}]overlay=format=gbrp[over${row}]`)
+      panel(`over${row}`, alone, `row${row}`)
+      continue
+    }
+    const original = add(source)
+    graph.push(
+      `[${drawn}]format=gbrap,split[whole${row}][half${row}]`,
+      `[grey${row}][whole${row}]overlay=format=gbrp[over${row}]`,
+      `[${original}]format=gbrp,split[plain${row}][under${row}]`,
+      `[half${row}]colorchannelmixer=aa=0.5[faint${row}]`,
+      `[under${row}][faint${row}]overlay=format=gbrp[onion${row}]`,
+    )
+    panel(`plain${row}`, `${t}s original`, `a${row}`)
+    panel(`onion${row}`, `${t}s yours over original 50%`, `b${row}`)
+    panel(`over${row}`, alone, `c${row}`)
+    graph.push(`[a${row}][b${row}][c${row}]hstack=3[row${row}]`)
+  }
+  const all = rows.map((_, row) => `[row${row}]`).join('')
+  graph.push(rows.length > 1 ? `${all}vstack=${rows.length}[out]` : `${all}null[out]`)
+  const output = ['-map', '[out]', '-frames:v', '1', '-q:v', '2', '-update', '1', file.replaceAll('%', '%%')]
+  await run(ffmpegPath(), [
+    '-y',
+    '-loglevel',
+    'error',
+    ...inputs,
+    '-filter_complex',
+    graph.join(';'),
+    ...output,
+  ])
+}

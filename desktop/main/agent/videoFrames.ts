@@ -1,0 +1,134 @@
+// Frames of a video for an agent that compares their pixels: the same time always names the same frame, in the
+// colours in which the member sees the video play.
+
+import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { VideoFacts } from '../../bridge/contract'
+import { slots } from '../base/turns'
+import { ffmpegPath, ffprobePath, run, secondsText } from '../media/ffmpeg'
+
+export type Region = { x: number; y: number; w: number; h: number }
+export type Video = VideoFacts & {
+  file: string /** Filters that turn its pictures into RGB. */
+  toRgb: string
+}
+
+const AT_ONCE = 4
+/** Times that lie this close come out of one decode. A seek would decode the same stretch for each of them. */
+const CLOSE_SECONDS = 2
+const MOST_OF_ONE_RUN = 48
+const CLOCK = 90_000
+
+export async function openVideo(file: string, facts: VideoFacts): Promise<Video> {
+  const what = ['-select_streams', 'v:0', '-show_entries', 'stream=color_space', '-of', 'csv=p=0']
+  const space = (await run(ffprobePath(), ['-v', 'error', ...what, '-i', file])).trim()
+  // ffmpeg reads the colours of an HD video that does not name them as those of old television; browsers do not.
+  const isUntold = !space || /^(unknown|reserved|N\/A)/.test(space)
+  const matrix = isUntold && facts.height >= 720 ? 'scale=in_color_matrix=bt709,' : ''
+  return { ...facts, file, toRgb: `${matrix}format=rgb24` }
+}
+
+/** Half a frame before the start of the frame that holds the time: rounding can reach no neighbour from there. */
+export const seekTo = (seconds: number, fps: number): number =>
+  Math.max(0, (Math.floor(Math.max(0, seconds) * fps + 0.000001) - 0.5) / fps)
+
+/** The part of the frame that the input asks for by x, y, w and h, brought inside; the whole frame without them. */
+export function regionOf(input: JsonRecord, { width, height }: Pick<VideoFacts, 'width' | 'height'>): Region {
+  const asked = isRecord(input.region) ? input.region : input
+  const side = (from: unknown, length: unknown, most: number): [number, number] => {
+    const start = Math.round(num(from, 0))
+    const end = start + Math.round(num(length, most))
+    const first = Math.min(most - 1, Math.max(0, start))
+    return [first, Math.max(1, Math.min(most, end) - first)]
+  }
+  const [x, w] = side(asked.x, asked.w, width)
+  const [y, h] = side(asked.y, asked.h, height)
+  return { x, y, w, h }
+}
+
+export const num = (value: unknown, other: number): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : other
+export const even = (value: number): number => Math.max(2, Math.floor(value / 2) * 2)
+
+export function cropped({ x, y, w, h }: Region, scale = 1): string {
+  const flags = scale > 1 ? 'neighbor' : 'lanczos'
+  const scaled = scale === 1 ? '' : `,scale=${even(w * scale)}:${even(h * scale)}:flags=${flags}`
+  return `crop=${w}:${h}:${x}:${y}${scaled}`
+}
+
+type Taking = {
+  /** Applied to each picture, after it was turned into RGB. */
+  filter: string
+  fileOf: (index: number) => string
+  signal?: AbortSignal
+}
+
+/** Writes a PNG for each time. Beyond the end the last frame counts. */
+export async function takeFrames(
+  video: Video,
+  times: readonly number[],
+  { filter, fileOf, signal }: Taking,
+): Promise<void> {
+  const wanted = times
+    .map((seconds, index) => ({ seek: seekTo(seconds, video.fps), index }))
+    .sort((a, b) => a.seek - b.seek)
+  const groups: (typeof wanted)[] = []
+  for (const one of wanted) {
+    const group = groups.at(-1)
+    const isClose = group && one.seek - group.at(-1)!.seek < CLOSE_SECONDS && group.length < MOST_OF_ONE_RUN
+    if (isClose) group.push(one)
+    else groups.push([one])
+  }
+
+  async function take(group: typeof wanted) {
+    const start = group[0]!.seek
+    const folder = `${fileOf(group[0]!.index)}.frames`
+    await mkdir(folder, { recursive: true })
+    try {
+      const seeks = [...new Set(group.map(({ seek }) => secondsText(seek - start)))]
+      // The first frame at or after each of them.
+      const chosen = seeks.map(at => `gte(t,${at})*(isnan(prev_t)+lt(prev_t,${at}))`).join('+')
+      await decode(['-ss', secondsText(start), '-i', video.file], `select='${chosen}',`, [
+        ...['-frames:v', String(seeks.length), '-fps_mode', 'passthrough'],
+        ...['-enc_time_base', `1:${CLOCK}`, '-frame_pts', '1', join(folder.replaceAll('%', '%%'), '%d.png')],
+      ])
+      const found = (await readdir(folder)).map(name => Number.parseInt(name, 10)).sort((a, b) => a - b)
+      const placed = new Map<number, string>()
+      for (const { seek, index } of group) {
+        const at = found.find(pts => pts >= (seek - start) * CLOCK - 2)
+        if (at === undefined) await takeLast(seek, fileOf(index))
+        else if (placed.has(at)) await copyFile(placed.get(at)!, fileOf(index))
+        else {
+          await rename(join(folder, `${at}.png`), fileOf(index))
+          placed.set(at, fileOf(index))
+        }
+      }
+    } finally {
+      await rm(folder, { recursive: true, force: true })
+    }
+  }
+
+  /** Every frame written over the one before leaves the last. */
+  async function takeLast(seek: number, file: string) {
+    const from = Math.max(0, Math.min(seek, video.duration || seek) - 2)
+    await decode(['-ss', secondsText(from), '-i', video.file], '', [
+      '-update',
+      '1',
+      file.replaceAll('%', '%%'),
+    ])
+  }
+
+  const decode = (input: string[], select: string, output: string[]) =>
+    run(
+      ffmpegPath(),
+      [
+        ...['-y', '-loglevel', 'error', ...input, '-an', '-sn', '-dn'],
+        ...['-vf', `${select}${video.toRgb},${filter}`, '-compression_level', '1', ...output],
+      ],
+      signal,
+    )
+
+  const inSlot = slots(AT_ONCE)
+  await Promise.all(groups.map(group => inSlot(() => take(group), signal)))
+}

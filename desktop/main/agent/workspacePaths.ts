@@ -1,0 +1,127 @@
+// Which places of the projects root an agent's tools may touch. The order of the checks decides what the agent is
+// told.
+
+import { lstatSync, realpathSync } from 'node:fs'
+import { dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
+import { IS_WINDOWS } from '../../../shared/platform'
+import { ADMIN_DIR } from '../projects/projectFolders'
+
+/** The system's own folder in the projects root. */
+export const BACKUPS = '.lumaquill'
+
+/** A path that no tool may touch. The message is meant for the agent. */
+export class Refused extends Error {}
+
+const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)\s*(\.|$)/i
+const NOT_IN_WINDOWS_NAMES = '< > : " | ? *'
+
+const ownFolder = (name: string | undefined) => {
+  const lower = name?.toLowerCase()
+  if (lower === BACKUPS) return `${BACKUPS}/ is Lumaquill's own`
+  return lower === ADMIN_DIR ? `${ADMIN_DIR}/ is the admin's own` : null
+}
+
+/** The names that a workspace path is made of; none for the workspace itself. */
+export function workspaceParts(path: unknown, windows = IS_WINDOWS): string[] {
+  if (typeof path !== 'string') throw new Refused('a path must be text')
+  const clean = path.replace(/^(\.\/)+/, '')
+  const isDriven = windows && (win32.isAbsolute(clean) || /^[a-z]:/i.test(clean))
+  if (isAbsolute(clean) || posix.isAbsolute(clean) || clean.startsWith('~') || isDriven) {
+    throw new Refused(`${path} is not relative to the workspace`)
+  }
+  const names = clean.split('/').filter(name => name !== '' && name !== '.')
+  if (names.includes('..') || /[\\\0]/.test(clean)) throw new Refused(`${path} leaves the workspace`)
+  if (windows) for (const name of names) checkWindowsName(path, name)
+  const own = ownFolder(names[0])
+  if (own) throw new Refused(own)
+  return names
+}
+
+function checkWindowsName(path: string, name: string) {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in names
+  if (/[<>:"|?*\u0000-\u001f]/.test(name)) {
+    throw new Refused(`${path}: a name on Windows cannot have ${NOT_IN_WINDOWS_NAMES}`)
+  }
+  if (/[. ]$/.test(name)) throw new Refused(`${path}: a name on Windows cannot end in a dot or a space`)
+  if (DEVICE.test(name)) throw new Refused(`${path}: ${name} is a device name on Windows`)
+}
+
+/** True for a link that leads nowhere too: writing through it would make its target. */
+export function exists(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false // a file stands where a folder is named
+  }
+}
+
+export function realpath(path: string): string {
+  if (!IS_WINDOWS) return realpathSync(path)
+  try {
+    return realpathSync.native(path) // settles short names and letter case as well
+  } catch {
+    return realpathSync(path)
+  }
+}
+
+/** The names below the root, or null for a place outside of it. Both paths are real ones. */
+export function insideRoot(realRoot: string, realPath: string): string[] | null {
+  const way = relative(realRoot, realPath)
+  if (way === '') return []
+  return way.startsWith('..') || isAbsolute(way) ? null : way.split(sep)
+}
+
+// Windows knows one folder by several names.
+function underBackups(realRoot: string, realPath: string): boolean {
+  if (!IS_WINDOWS) return false
+  const identity = (path: string) => {
+    try {
+      const { dev, ino } = lstatSync(path, { bigint: true })
+      return `${dev}:${ino}`
+    } catch {
+      return null
+    }
+  }
+  const backups = identity(join(realRoot, BACKUPS))
+  if (!backups) return false
+  for (let place = realPath; insideRoot(realRoot, place)?.length; place = dirname(place)) {
+    if (identity(place) === backups) return true
+  }
+  return false
+}
+
+/** The place of a workspace path, which need not exist. It answers the given names, not where links lead. */
+export function resolveInside(
+  root: string,
+  path: unknown,
+  { rootAllowed = false }: { rootAllowed?: boolean } = {},
+): string {
+  const names = workspaceParts(path)
+  if (names.length === 0 && !rootAllowed) throw new Refused('the workspace itself cannot be changed')
+  const realRoot = realpath(root)
+  const place = normalize(join(realRoot, ...names))
+
+  let nearest = place
+  while (!exists(nearest) && dirname(nearest) !== nearest) nearest = dirname(nearest)
+  let real: string
+  try {
+    real = realpath(nearest)
+  } catch {
+    throw new Refused(`${path} goes through a broken link`)
+  }
+  const inside = insideRoot(realRoot, real)
+  if (!inside) throw new Refused(`${path} is outside the workspace`)
+  const own = ownFolder(inside[0]) ?? (underBackups(realRoot, real) ? ownFolder(BACKUPS) : null)
+  if (own) throw new Refused(own)
+  return place
+}
+
+export const relOf = (root: string, path: string): string =>
+  relative(realpath(root), path).split(sep).join('/')
+
+/** Where the content of a place really lies: a write through a link changes the file that the link leads to. */
+export function contentPlace(place: string): string {
+  if (exists(place)) return realpath(place)
+  const parent = dirname(place)
+  return parent === place ? place : join(contentPlace(parent), place.slice(parent.length))
+}

@@ -1,0 +1,56 @@
+// When and where a style is on the picture, as the finder noted it.
+
+import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../shared/narrow'
+import { type Box, joined, overlap } from '../eyes/raster'
+
+/** Boxes are fractions of the picture. */
+export type Appearance = { from: number; to: number; box: Box; lines: { text: string; box: Box }[] }
+export type SeenStyle = { appearances: Appearance[]; color: string }
+
+export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: unknown): SeenStyle | null {
+  const segment = segments.find(({ title }) => title === style.title)
+  const seen = isRecord(segment?.seen) ? segment.seen : null
+  const box = boxIn(seen?.box)
+  if (!seen || !box) return null
+  const color = asString(seen.color) || '#FFFFFF'
+  const lines = asList(seen.lines).flatMap(line => {
+    const place = isRecord(line) ? boxIn(line.box) : null
+    return isRecord(line) && place && isNumber(line.from) && isNumber(line.to)
+      ? [{ text: asString(line.text), from: line.from, to: line.to, box: place }]
+      : []
+  })
+  if (lines.length === 0) {
+    const known = asList(spans).filter(isRecord)
+    const own = known.length > 0 ? known : asList(segment?.spans).filter(isRecord)
+    const appearances = own.flatMap(({ from, to }) =>
+      isNumber(from) && isNumber(to) && to > from ? [{ from, to, box, lines: [] }] : [],
+    )
+    return appearances.length > 0 ? { appearances, color } : null
+  }
+
+  const appearances: Appearance[] = []
+  for (const { text, from, to, box: place } of lines.sort((a, b) => a.from - b.from)) {
+    // Lines that stand under one another at the same time are one piece of writing.
+    const one = appearances.find(other => {
+      const shared = Math.min(other.to, to) - Math.max(other.from, from)
+      const isTogether = shared > 0.5 * Math.min(other.to - other.from, to - from)
+      return isTogether && other.lines.every(line => overlap(line.box, place) < 0.4)
+    })
+    if (!one) appearances.push({ from, to, box: place, lines: [{ text, box: place }] })
+    else {
+      one.from = Math.min(one.from, from)
+      one.to = Math.max(one.to, to)
+      one.box = joined(one.box, place)
+      one.lines.push({ text, box: place })
+    }
+  }
+  for (const one of appearances) one.lines.sort((a, b) => a.box.y - b.box.y)
+  return { appearances, color }
+}
+
+function boxIn(raw: unknown): Box | null {
+  if (!isRecord(raw)) return null
+  const { x, y, width, height } = raw
+  const fits = [x, y, width, height].every(isNumber)
+  return fits ? ({ x, y, width, height } as Box) : null
+}

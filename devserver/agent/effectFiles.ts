@@ -1,0 +1,309 @@
+// Puts what was seen of a style into the files of an effect.
+
+import type { ElementKind } from '../../shared/effectFormat'
+import type { JsonRecord } from '../../shared/narrow'
+import type { Language } from '../../shared/vocabulary'
+import { type LetterFeatures, letterSource, MOTION, stickerSource } from './effectSource'
+import type { Idle, Move } from './fitMotion'
+
+export type SeenLine = { text: string; size?: number; x?: number; y?: number; at?: number[] }
+export type SeenCue = { start: number; end: number; lines: SeenLine[]; x?: number; y?: number }
+type Seen = {
+  name: string
+  summary: string
+  kind: ElementKind
+  canvas: { width: number; height: number; fps: number }
+  enter: Move
+  leave: Move
+  idle: Idle | null
+  cues: SeenCue[]
+}
+export type SeenLetters = Seen & {
+  font: { family: string; file?: string; weight: number; italic: boolean }
+  size: number
+  spacing: number
+  colors: [string, string]
+  edge: { color: string; width: number } | null
+  shadow: { color: string; x: number; y: number; blur: number } | null
+  plate: { color: string; beside: number; above: number; below: number; round: number } | null
+  /** The colour of spoken words, and whether they keep it. */
+  highlight: { color: string; stays: boolean } | null
+  by: 'all' | 'word' | 'letter'
+  /** Seconds between two pieces. */
+  every: number
+  x: number
+  /** The middle of the lines. */
+  y: number
+  align: 'center' | 'left'
+  lineHeight: number
+  turn: number
+  width: number
+}
+export type SeenSticker = Seen & {
+  picture: { file: string; x: number; y: number; width: number; height: number; turn: number }
+}
+export type EffectFiles = { class: string; files: Record<string, string> }
+
+const words = {
+  en: {
+    parts: {
+      text: 'Text',
+      picture: 'Picture',
+      edge: 'Outline',
+      shadow: 'Shadow',
+      plate: 'Plate',
+      highlight: 'Spoken word',
+      enter: 'How it comes',
+      leave: 'How it goes',
+      idle: 'While it is there',
+    },
+    tokens: {
+      font: 'Font',
+      ink: 'Letters',
+      below: 'Letters below',
+      edge: 'Outline',
+      plate: 'Plate',
+      glow: 'Spoken',
+    },
+    properties: {
+      font: 'Font',
+      weight: 'Weight',
+      style: 'Slant',
+      size: 'Size',
+      color: 'Color',
+      'color-below': 'Color below',
+      'letter-spacing': 'Letter spacing',
+      'line-height': 'Line height',
+      align: 'Alignment',
+      x: 'Across',
+      y: 'Down',
+      width: 'Width',
+      height: 'Height',
+      turn: 'Turn',
+      file: 'Picture',
+      blur: 'Softness',
+      beside: 'Room beside',
+      above: 'Room above',
+      below: 'Room below',
+      round: 'Round corners',
+      seconds: 'Time',
+      fade: 'Time to fade',
+      scale: 'Size',
+      ease: 'Ease',
+      swing: 'Swing',
+      every: 'Time between',
+      begin: 'Begins at',
+    },
+  },
+  zh: {
+    parts: {
+      text: '文字',
+      picture: '图片',
+      edge: '描边',
+      shadow: '阴影',
+      plate: '底板',
+      highlight: '正在说的词',
+      enter: '出现',
+      leave: '离开',
+      idle: '停留时',
+    },
+    tokens: {
+      font: '字体',
+      ink: '文字颜色',
+      below: '文字下部颜色',
+      edge: '描边颜色',
+      plate: '底板颜色',
+      glow: '高亮颜色',
+    },
+    properties: {
+      font: '字体',
+      weight: '粗细',
+      style: '倾斜',
+      size: '大小',
+      color: '颜色',
+      'color-below': '下部颜色',
+      'letter-spacing': '字距',
+      'line-height': '行高',
+      align: '对齐',
+      x: '横向位置',
+      y: '纵向位置',
+      width: '宽度',
+      height: '高度',
+      turn: '旋转',
+      file: '图片',
+      blur: '模糊',
+      beside: '左右留白',
+      above: '上方留白',
+      below: '下方留白',
+      round: '圆角',
+      seconds: '时长',
+      fade: '淡入淡出时长',
+      scale: '缩放',
+      ease: '缓动',
+      swing: '回弹',
+      every: '间隔',
+      begin: '起点',
+    },
+  },
+} satisfies Record<Language, Record<string, Record<string, string>>>
+
+const units: Record<string, string> = {
+  ...Object.fromEntries(
+    ['size', 'x', 'y', 'width', 'height', 'blur', 'beside', 'above', 'below', 'round'].map(name => [
+      name,
+      'px',
+    ]),
+  ),
+  ...Object.fromEntries(['seconds', 'fade', 'every'].map(name => [name, 's'])),
+  'letter-spacing': 'em',
+  turn: '°',
+}
+
+export const rounded = (value: number, places = 1) => Math.round(value * 10 ** places) / 10 ** places
+const degrees = (radians: number) => rounded((radians * 180) / Math.PI)
+/** Sizes below a tenth of a pixel and parts of a second below a frame are noise. */
+const calm = (value: number, least: number) => (Math.abs(value) < least ? 0 : value)
+
+const moveStyles = (move: Move) => ({
+  seconds: rounded(move.seconds, 2),
+  scale: rounded(move.scale, 2),
+  x: rounded(calm(move.x, 1.5), 0),
+  y: rounded(calm(move.y, 1.5), 0),
+  turn: rounded(calm(degrees(move.turn), 0.7)),
+  fade: rounded(move.fadeSeconds, 2),
+  ease: move.ease,
+  swing: rounded(move.swing, 2),
+})
+
+const idleParts = (idle: Idle | null): Record<string, JsonRecord> =>
+  idle
+    ? {
+        idle: {
+          seconds: rounded(idle.seconds, 2),
+          x: rounded(idle.x),
+          y: rounded(idle.y),
+          scale: rounded(idle.scale, 3),
+          turn: degrees(idle.turn),
+          begin: rounded(idle.begin, 2),
+        },
+      }
+    : {}
+
+const classOf = (kind: ElementKind) => ({ regular: 'caption', flower: 'title', other: 'sticker' })[kind]
+
+type Styles = Record<string, JsonRecord>
+type Tokens = Record<string, { value: string; file?: string }>
+
+function filesOf(
+  seen: Seen,
+  names: Language,
+  tokens: Tokens,
+  styles: Styles,
+  sources: Record<string, string>,
+): EffectFiles {
+  const cls = classOf(seen.kind)
+  const said = words[names]
+  const used = [...new Set(Object.values(styles).flatMap(Object.keys))]
+  const nameOf = (table: Record<string, string>, key: string) => table[key] ?? key
+  const template = {
+    schema: 1,
+    name: seen.name,
+    summary: seen.summary,
+    canvas: seen.canvas,
+    tokens: Object.fromEntries(
+      Object.entries(tokens).map(([key, token]) => [key, { name: nameOf(said.tokens, key), ...token }]),
+    ),
+    parts: Object.fromEntries(
+      Object.entries(styles).map(([key, own]) => [key, { name: nameOf(said.parts, key), styles: own }]),
+    ),
+    properties: Object.fromEntries(
+      used.map(key => [key, { name: nameOf(said.properties, key), ...(units[key] && { unit: units[key] }) }]),
+    ),
+    effects: [{ class: cls, name: seen.name, kind: seen.kind, parts: Object.keys(styles) }],
+  }
+  const cues = seen.cues.map((cue, index) => ({ id: `${cls}_${index + 1}`, class: cls, ...cue }))
+  const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
+  return {
+    class: cls,
+    files: {
+      'template.json': json(template),
+      'content.json': json({ cues }),
+      'src/motion.ts': MOTION,
+      ...sources,
+    },
+  }
+}
+
+export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
+  const { font, colors, edge, plate, shadow, highlight, enter, by } = seen
+  const isGradient = colors[0] !== colors[1]
+  const tokens: Tokens = {
+    font: { value: font.family, ...(font.file && { file: font.file }) },
+    ink: { value: colors[0] },
+    ...(isGradient && { below: { value: colors[1] } }),
+    ...(edge && { edge: { value: edge.color } }),
+    ...(plate && { plate: { value: plate.color } }),
+    ...(highlight && { glow: { value: highlight.color } }),
+  }
+  const styles: Styles = {
+    text: {
+      font: '$font',
+      weight: font.weight,
+      style: font.italic ? 'italic' : 'normal',
+      size: rounded(seen.size),
+      color: '$ink',
+      ...(isGradient && { 'color-below': '$below' }),
+      'letter-spacing': rounded(calm(seen.spacing, 0.006), 3),
+      'line-height': rounded(seen.lineHeight, 3),
+      align: seen.align,
+      x: rounded(seen.x),
+      y: rounded(seen.y),
+      width: rounded(seen.width, 0),
+      turn: degrees(seen.turn),
+    },
+    ...(edge && { edge: { color: '$edge', width: rounded(edge.width) } }),
+    ...(shadow && { shadow: { ...shadow } }),
+    ...(plate && {
+      plate: {
+        color: '$plate',
+        beside: rounded(plate.beside),
+        above: rounded(plate.above),
+        below: rounded(plate.below),
+        round: rounded(plate.round, 0),
+      },
+    }),
+    ...(highlight && { highlight: { color: '$glow' } }),
+    enter: { ...moveStyles(enter), ...(by !== 'all' && { every: rounded(seen.every, 3) }) },
+    leave: moveStyles(seen.leave),
+    ...idleParts(seen.idle),
+  }
+  const features: LetterFeatures = {
+    by,
+    isGradient,
+    isIdle: seen.idle !== null,
+    hasEdge: edge !== null,
+    hasPlate: plate !== null,
+    hasShadow: shadow !== null,
+    highlight: highlight && (highlight.stays ? 'stays' : 'passes'),
+  }
+  return filesOf(seen, names, tokens, styles, { 'src/Effect.tsx': letterSource(features) })
+}
+
+export function stickerFiles(seen: SeenSticker, names: Language): EffectFiles {
+  const { file, turn, ...place } = seen.picture
+  const styles: Styles = {
+    picture: {
+      file,
+      ...Object.fromEntries(Object.entries(place).map(([key, value]) => [key, rounded(value)])),
+      turn: degrees(turn),
+    },
+    enter: moveStyles(seen.enter),
+    leave: moveStyles(seen.leave),
+    ...idleParts(seen.idle),
+  }
+  return filesOf(seen, names, {}, styles, { 'src/Effect.tsx': stickerSource({ isIdle: seen.idle !== null }) })
+}
+
+/** Whether anything in the effect moves. */
+export const isStill = ({ enter, leave, idle }: Pick<Seen, 'enter' | 'leave' | 'idle'>) =>
+  idle === null && [enter, leave].every(move => move.seconds === 0 && move.fadeSeconds === 0)

@@ -1,0 +1,85 @@
+// Reads the writing of one appearance where it stands, in the full size of the video.
+
+import { boxOf, overlap, type Point, type Quad } from '../eyes/raster'
+import { readLines } from '../eyes/readText'
+import type { Appearance } from './appearances'
+import type { Area, Film } from './film'
+import type { LetterLine } from './fitLetters'
+
+const readPx = 1600
+/** The finder's boxes are a little larger than the letters. */
+const boxRoom = 0.2
+
+export type Writing = { area: Area; lines: LetterLine[] }
+
+export async function readWriting(film: Film, appearance: Appearance, seconds: number): Promise<Writing> {
+  const { box, lines: known } = appearance
+  const lineHeight = Math.max(...known.map(line => line.box.height)) * film.height
+  const wide = {
+    x: box.x * film.width,
+    y: box.y * film.height,
+    w: box.width * film.width,
+    h: box.height * film.height,
+  }
+  const area = film.inside(wide, lineHeight * 0.9)
+  const [picture] = await film.close([seconds], area)
+  const place = ([x, y]: Point): Point => [area.x + x * area.w, area.y + y * area.h]
+  const isSmall = Math.max(area.w, area.h) <= readPx
+  const read = picture && isSmall ? await readLines(picture) : []
+  const found = rowsOf(
+    read.map(({ text, corners }) => ({ text, corners: corners.map(place) as unknown as Quad })),
+  ).filter(({ corners }) => {
+    const own = boxOf(corners.map(([x, y]): Point => [x / film.width, y / film.height]))
+    return known.some(line => overlap(own, line.box) > 0.5 && own.height > line.box.height * 0.55)
+  })
+  const isWhole = found.length >= known.length && lettersIn(found) >= lettersIn(known) * 0.8
+  const lines = isWhole
+    ? found.map(({ text, corners }) => lineOf(text, corners))
+    : known.map(
+        ({ text, box: own }): LetterLine => ({
+          text,
+          x: (own.x + own.width / 2) * film.width,
+          y: (own.y + own.height / 2) * film.height,
+          length: own.width * film.width,
+          height: own.height * film.height,
+          turn: 0,
+        }),
+      )
+  return { area, lines: lines.sort((a, b) => a.y - b.y) }
+}
+
+const lettersIn = (lines: readonly { text: string }[]) =>
+  lines.reduce((count, { text }) => count + text.replace(/\s/g, '').length, 0)
+
+type Row = { text: string; corners: Quad }
+
+/** Words that stand far apart are found one by one, though they are one line. */
+function rowsOf(found: Row[]): Row[] {
+  const rows: Row[] = []
+  for (const one of found.toSorted((a, b) => a.corners[0][0] - b.corners[0][0])) {
+    const height = one.corners[3][1] - one.corners[0][1]
+    const row = rows.find(({ corners }) => {
+      const gap = one.corners[0][0] - corners[1][0]
+      return Math.abs(one.corners[0][1] - corners[1][1]) < height * 0.3 && gap < height * 1.1
+    })
+    if (!row) rows.push({ ...one })
+    else {
+      row.text = `${row.text} ${one.text}`
+      row.corners = [row.corners[0], one.corners[1], one.corners[2], row.corners[3]]
+    }
+  }
+  return rows
+}
+
+function lineOf(text: string, [a, b, c, d]: Quad): LetterLine {
+  const turn = Math.atan2(b[1] - a[1], b[0] - a[0])
+  return {
+    text: text.trim(),
+    x: (a[0] + b[0] + c[0] + d[0]) / 4,
+    y: (a[1] + b[1] + c[1] + d[1]) / 4,
+    length: Math.hypot(b[0] - a[0], b[1] - a[1]),
+    height: Math.hypot(d[0] - a[0], d[1] - a[1]) / (1 + boxRoom),
+    // The reader's corners are not exact enough to tell a slight slope from none.
+    turn: Math.abs(turn) < 0.035 ? 0 : turn,
+  }
+}

@@ -1,0 +1,184 @@
+// Follows something drawn over a video through small frames: how large it is at each moment, how far from its place,
+// how turned, and how much can be seen through it.
+
+import type { Raster } from '../eyes/raster'
+
+export type Pose = { scale: number; x: number; y: number; turn: number }
+/** `x` and `y` in pixels of the frames, `turn` in radians. `sure` is 1 for a perfect likeness. */
+export type Moment = Pose & { seconds: number; opacity: number; sure: number }
+export type SmallFrame = { seconds: number; picture: Raster }
+
+export const atRest: Pose = { scale: 1, x: 0, y: 0, turn: 0 }
+
+const mostPoints = 900
+const leastSure = 0.45
+
+export type Thing = {
+  /** Places in the settled frame, with what is there and what was there without it. */
+  points: Float32Array
+  count: number
+  middle: { x: number; y: number }
+  /** How much the thing differs from what lies behind it. */
+  energy: number
+  size: number
+}
+
+/** What stands at the marked pixels of a frame, against a frame without it. */
+export function thingAt(settled: Raster, empty: Raster, marks: readonly number[]): Thing | null {
+  const { widthPx } = settled
+  const step = Math.max(1, marks.length / mostPoints)
+  const kept: number[] = []
+  for (let index = 0; index < marks.length; index += step) kept.push(marks[Math.floor(index)]!)
+  const points = new Float32Array(kept.length * 8)
+  let [left, right, top, bottom, energy] = [widthPx, 0, settled.heightPx, 0, 0]
+  for (const [index, pixel] of kept.entries()) {
+    const [x, y] = [pixel % widthPx, Math.floor(pixel / widthPx)]
+    left = Math.min(left, x)
+    right = Math.max(right, x + 1)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y + 1)
+    points.set([x, y], index * 8)
+    for (let channel = 0; channel < 3; channel++) {
+      const value = settled.rgb[pixel * 3 + channel]!
+      points[index * 8 + 2 + channel] = value
+      energy += (value - empty.rgb[pixel * 3 + channel]!) ** 2
+    }
+  }
+  if (kept.length < 12 || energy / kept.length < 250) return null
+  const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
+  return { points, count: kept.length, middle, energy, size: Math.max(right - left, bottom - top) }
+}
+
+/** How much of the change in a frame the thing explains when it is in that pose, and how opaque it is then. */
+export function likeness(
+  thing: Thing,
+  frame: Raster,
+  empty: Raster,
+  pose: Pose,
+): { sure: number; opacity: number } {
+  const { points, count, middle } = thing
+  const { widthPx, heightPx, rgb } = frame
+  const [cos, sin] = [Math.cos(pose.turn) * pose.scale, Math.sin(pose.turn) * pose.scale]
+  let [both, own, seen, inside] = [0, 0, 0, 0]
+  for (let index = 0; index < count; index++) {
+    const at = index * 8
+    const [across, down] = [points[at]! - middle.x, points[at + 1]! - middle.y]
+    const x = middle.x + pose.x + across * cos - down * sin
+    const y = middle.y + pose.y + across * sin + down * cos
+    const [left, top] = [Math.floor(x), Math.floor(y)]
+    if (left < 0 || top < 0 || left + 1 >= widthPx || top + 1 >= heightPx) continue
+    inside++
+    const [right, below] = [x - left, y - top]
+    const pixel = (top * widthPx + left) * 3
+    const next = pixel + widthPx * 3
+    for (let channel = 0; channel < 3; channel++) {
+      const here =
+        (rgb[pixel + channel]! * (1 - right) + rgb[pixel + 3 + channel]! * right) * (1 - below) +
+        (rgb[next + channel]! * (1 - right) + rgb[next + 3 + channel]! * right) * below
+      const behind = empty.rgb[pixel + channel]!
+      const wanted = points[at + 2 + channel]! - behind
+      const found = here - behind
+      both += wanted * found
+      own += wanted * wanted
+      seen += found * found
+    }
+  }
+  if (inside < count * 0.2 || own === 0) return { sure: 0, opacity: 0 }
+  const opacity = Math.min(1, Math.max(0, both / own))
+  // What is left unexplained counts against it, what has nothing to do with it as well.
+  const left = seen - 2 * opacity * both + opacity * opacity * own
+  const sure = 1 - left / Math.max(seen, own * 0.02)
+  return { sure: sure * Math.min(1, inside / count + 0.3), opacity }
+}
+
+type Found = { pose: Pose; sure: number; opacity: number }
+
+function search(thing: Thing, frame: Raster, empty: Raster, starts: Pose[]): Found {
+  const judge = (pose: Pose): Found => ({ pose, ...likeness(thing, frame, empty, pose) })
+  const worth = ({ sure, opacity }: Found) => sure * Math.min(1, 0.5 + opacity)
+  const better = (one: Found, other: Found) => (worth(other) > worth(one) + 1e-4 ? other : one)
+  let best = starts.map(judge).reduce(better)
+  const steps = { x: thing.size * 0.06, y: thing.size * 0.06, scale: 0.08, turn: 0.06 }
+  for (let round = 0; round < 14; round++) {
+    const before = best
+    for (const name of ['x', 'y', 'scale', 'turn'] as const) {
+      for (const way of [1, -1]) {
+        const value = best.pose[name] + way * steps[name]
+        if (name === 'scale' && value < 0.05) continue
+        best = better(best, judge({ ...best.pose, [name]: value }))
+      }
+    }
+    if (best !== before) continue
+    for (const name of ['x', 'y', 'scale', 'turn'] as const) steps[name] /= 2
+  }
+  return best
+}
+
+/** Follows the thing from where it rests through the frames, until it cannot be found any more. */
+export function follow(thing: Thing, frames: readonly SmallFrame[], empty: Raster): Moment[] {
+  const moments: Moment[] = []
+  let pose = atRest
+  let speed: Pose = { scale: 0, x: 0, y: 0, turn: 0 }
+  let misses = 0
+  for (const { seconds, picture } of frames) {
+    const ahead: Pose = {
+      scale: Math.max(0.05, pose.scale + speed.scale),
+      x: pose.x + speed.x,
+      y: pose.y + speed.y,
+      turn: pose.turn + speed.turn,
+    }
+    let found = search(thing, picture, empty, [pose, ahead])
+    if (found.sure < 0.75)
+      found = [found, search(thing, picture, empty, wideStarts(thing, ahead))].sort(
+        (a, b) => b.sure * b.opacity - a.sure * a.opacity,
+      )[0]!
+    const isGone = found.sure < leastSure || found.opacity < 0.06
+    moments.push({
+      ...(isGone ? pose : found.pose),
+      seconds,
+      sure: isGone ? 0 : found.sure,
+      opacity: isGone ? 0 : found.opacity,
+    })
+    misses = isGone ? misses + 1 : 0
+    if (misses >= 3) break
+    if (isGone) continue
+    speed = {
+      scale: found.pose.scale - pose.scale,
+      x: found.pose.x - pose.x,
+      y: found.pose.y - pose.y,
+      turn: found.pose.turn - pose.turn,
+    }
+    pose = found.pose
+  }
+  return moments
+}
+
+function wideStarts({ size }: Thing, from: Pose): Pose[] {
+  const starts: Pose[] = []
+  for (const scale of [1, 0.8, 0.6, 0.4, 1.25]) starts.push({ ...from, scale: from.scale * scale })
+  for (const away of [0.1, 0.25, 0.45]) {
+    for (const [x, y] of [
+      [1, 0],
+      [-1, 0],
+      [0, 1],
+      [0, -1],
+    ] as const) {
+      starts.push({ ...from, x: from.x + x * away * size, y: from.y + y * away * size })
+    }
+  }
+  return starts
+}
+
+/** The pixels in which something was laid over a picture. */
+export function changedPixels(settled: Raster, empty: Raster, within?: Uint8Array): number[] {
+  const pixels: number[] = []
+  for (let pixel = 0; pixel < settled.widthPx * settled.heightPx; pixel++) {
+    if (within && within[pixel]! < 100) continue
+    let gap = 0
+    for (let channel = 0; channel < 3; channel++) {
+      gap = Math.max(gap, Math.abs(settled.rgb[pixel * 3 + channel]! - empty.rgb[pixel * 3 + channel]!))
+    }
+    if (gap > 24) pixels.push(pixel)
+  }
+  return pixels
+}
