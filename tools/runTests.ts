@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '../shared/narrow'
 import { buildAll, buildDir, repoDir } from './build'
 
 export async function runTests(args: string[]): Promise<number> {
@@ -11,14 +12,19 @@ export async function runTests(args: string[]): Promise<number> {
     run('@biomejs/biome/bin/biome', ['check', '.'], { quiet: true }),
     run('typescript/bin/tsc', ['--noEmit'], { quiet: true }),
   ])
+  // Once, before several roads ask for it at the same time.
+  const built = await buildAll().then(
+    () => ({ exitCode: 0, output: '' }),
+    (error: unknown) => ({ exitCode: 1, output: messageOf(error) }),
+  )
   const checks = [
     { name: 'Format and lint', ...linted },
     { name: 'Types', ...typed },
+    { name: 'Build', ...built },
   ]
   for (const { name, exitCode, output } of checks)
     console.log(exitCode === 0 ? `${name}: fine` : `${name}: FAILED\n${output}`)
 
-  await buildAll() // once, before several test files ask for it at the same time
   const resultFile = join(buildDir, 'tests.json')
   const tests = await run(
     'vitest/vitest.mjs',
