@@ -84,6 +84,10 @@ export { useWork } from './tasks/useWork'
 export const TasksPage = () => <OnItsWay title={useStrings().tabs.tasks} />
 export const TasksRow = nothing
 export const loadTaskRuns = async () => {}
+export type TaskRun = { kind: string; state: string; projectId: string | null; title: string }
+const noRuns: readonly TaskRun[] = []
+/** The member's runs on the server, as far as the list of tasks shows them. */
+export const useTaskRuns = () => noRuns
 
 // Tutorial and guides
 const howto = createStore({ hidden: false })

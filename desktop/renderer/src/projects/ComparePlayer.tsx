@@ -89,7 +89,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
         uiId="get"
         ratio={ratio}
         fit="width"
-        tallest="52vh"
+        tallest="calc(58vh - 38px)"
         middle
         progress={false}
         info={<StyleOnScreen clock={clock} lines={props.lines} model={model} selected={selected} />}
