@@ -84,18 +84,24 @@ export function createBuilds(deps: {
     return null
   }
 
+  /** Builds once the folder has been quiet for a moment: files are often saved in a row. */
+  function scheduleBuild(effect: Effect, quietMs = QUIET_MS) {
+    clearTimeout(timers.get(effect.dir))
+    const timer = setTimeout(() => {
+      timers.delete(effect.dir)
+      void buildIfNeeded(effect)
+    }, quietMs)
+    timers.set(effect.dir, timer)
+  }
+
   return {
     buildNeeded,
     buildIfNeeded,
 
-    /** Builds once the folder has been quiet for a moment: files are often saved in a row. */
-    scheduleBuild(effect: Effect, quietMs = QUIET_MS) {
-      clearTimeout(timers.get(effect.dir))
-      const timer = setTimeout(() => {
-        timers.delete(effect.dir)
-        void buildIfNeeded(effect)
-      }, quietMs)
-      timers.set(effect.dir, timer)
+    scheduleBuild,
+    /** For those who only notice that a build is missing: asking again does not put it off. */
+    remindBuild(effect: Effect) {
+      if (!timers.has(effect.dir)) scheduleBuild(effect)
     },
 
     buildNow: (effect: Effect): Promise<BuildAnswer> => run(effect, buildNeeded(effect.dir)?.stamp ?? ''),

@@ -101,12 +101,11 @@ test('a changed effect is built once, a failing one not again until something ch
     change(path)
   await vi.waitFor(() => expect(effects.readGallery(id)?.build.state).toBe('failed'), 5000)
   expect(effects.readGallery(id)?.build.errors[0]).toMatch(/^src\/Effect\.tsx:1:/)
-  const pushes = pushed.length
+  await vi.waitFor(() => expect(pushed).toHaveLength(3), 5000) // the build, and the change itself
   expect((await effects.ensureBuilt(dir)).ok).toBe(false)
-  await wait(50)
-  expect(pushed.length).toBe(pushes)
+  expect(pushed).toHaveLength(3)
   expect((await effects.buildEffect(id)).ok).toBe(false)
-  expect(pushed.length).toBe(pushes + 1)
+  expect(pushed).toHaveLength(4)
   writeFileSync(source, good)
   utimesSync(source, new Date(), new Date(Date.now() + 5))
 

@@ -140,7 +140,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
       const look = lookAt(effect.dir)
       const need = builds.buildNeeded(effect.dir, look)
       const view = viewOf(effect, look, need)
-      if (need?.needed) builds.scheduleBuild(effect)
+      if (need?.needed) builds.remindBuild(effect)
       else if (view.build.state !== 'building') stills.scheduleStills(effect, look)
       if (isListed(view)) listed.push(listEntry(view, readTexts(effect.dir), look))
       return view

@@ -36,7 +36,6 @@ const proresArgs = (fps: number, path: string) => [
 ]
 const clipArgs = (fps: number, path: string) => [
   ...fromFrames(fps),
-  ...['-vf', 'scale=trunc(iw/8)*2:trunc(ih/8)*2'],
   ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
   ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', path],
 ]
@@ -46,6 +45,9 @@ export function exportStamp(at = new Date()): string {
   const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`
   return `${day}-${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}`
 }
+
+/** Clips have a quarter of the picture's sides, and even ones. The page itself draws them so small. */
+const clipSide = (side: number) => Math.max(2, Math.trunc(side / 8) * 2)
 
 const fileName = (text: string) => safeName(text.replace(/[/\\:]/g, '_'))
 
@@ -89,11 +91,12 @@ export function createExports(deps: {
     const type = typesOf(texts).find(one => one.class === cue.class)
     try {
       const path = await onStage(deps.openStage, effect, drawnSize(canvasOf(texts, type)), async stage => {
-        const { fps, frames } = await showFitted(stage, cue)
+        const { fps, frames, width, height } = await showFitted(stage, cue)
         if (kind === 'image') {
           const picture = await stage.draw(0)
           return whole(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
         }
+        if (kind === 'clip') await stage.fit(clipSide(width), clipSide(height))
         const feed = async (write: WriteFrame) => {
           const behind = writeBehind(write)
           for (let frame = 0; frame < frames; frame++) {

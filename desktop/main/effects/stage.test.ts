@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { stageFonts, stageScale, stageSize } from './stage'
+import { looksOther, scaledStill } from './stills'
+
+test.each([
+  { picture: [1080, 1920], scale: 1, view: [1080, 1920] },
+  { picture: [3840, 2160], scale: 2, view: [1920, 1080] },
+  { picture: [1921, 1081], scale: 2, view: [961, 541] }, // the page is half a pixel larger than the view needs
+])('a stage for $picture', ({ picture: [width = 0, height = 0], scale, view }) => {
+  expect(stageScale(width, height)).toBe(scale)
+  expect(stageSize(width, height, scale)).toEqual({
+    root: { width: width / scale, height: height / scale },
+    view: { widthPx: view[0], heightPx: view[1] },
+  })
+})
+
+test('fonts by what really drew the text', () => {
+  const face = { family: 'Baloo 2', postscript: 'Baloo2-Bold', custom: true, glyphs: 3 }
+  const asked = 'title, "Noto Sans", sans-serif'
+  const fonts = stageFonts(
+    [
+      { text: 'One', asked, faces: [face, { ...face, family: 'Arial', glyphs: 0 }] },
+      { text: 'Two', asked, faces: [face] },
+    ],
+    {
+      loaded: ['"Title"'],
+      locals: [
+        { family: 'noto sans', name: 'NotoSans-Bold' },
+        { family: 'x', name: 'X' },
+      ],
+    },
+  )
+  expect(fonts).toEqual([
+    {
+      ...{ families: ['Noto Sans', 'sans-serif'], loaded: ['title'], locals: ['NotoSans-Bold'] },
+      ...{ postscript: 'Baloo2-Bold', family: 'Baloo 2', custom: true, text: 'OneTwo' },
+    },
+  ])
+})
+
+test('two pictures are alike with a few slightly different bytes', () => {
+  const picture = (count: number, by: number) => ({
+    data: new Uint8Array(400).fill(100).fill(100 + by, 0, count),
+  })
+  const still = picture(0, 0)
+  expect([picture(24, 7), picture(25, 7), picture(400, 6)].map(other => looksOther(still, other))).toEqual([
+    ...[false, true, false],
+  ])
+})
+
+test('stills are small and know where they are visible', async () => {
+  const data = new Uint8Array(1000 * 500 * 4)
+  for (let y = 100; y < 300; y++) data.fill(255, (y * 1000 + 500) * 4, (y * 1000 + 750) * 4)
+  const { png, box } = await scaledStill({ width: 1000, height: 500, data })
+  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([720, 360])
+  expect(box!.x).toBeCloseTo(0.5, 2)
+  expect(box!.height).toBeCloseTo(0.4, 2)
+  expect((await scaledStill({ width: 4, height: 4, data: new Uint8Array(64).fill(12) })).box).toBeNull()
+})
