@@ -13,6 +13,7 @@ import { type Mockup, startMockup } from './frame/mockup'
 import { resolveLang } from './frame/preferences'
 import { createRyScheme } from './frame/ryScheme'
 import { answerSecondStarts } from './frame/secondStarts'
+import { startAgent } from './frame/startAgent'
 import { startEffects } from './frame/startEffects'
 import { startFinder } from './frame/startFinder'
 import { startJobs } from './frame/startJobs'
@@ -44,6 +45,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const effects = startEffects(frame, projects)
   const media = startMedia(frame, projects, effects)
   const finder = startFinder(frame, jobs, projects, media)
+  const agent = startAgent(frame, jobs, projects, effects, finder)
 
   shell.scheme.serve(
     createRyScheme({
@@ -55,15 +57,16 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   )
   answerCalls(
     shell.bridge,
-    frameCalls(frame, { projectList: projects.reconcile, chat: () => {} }),
+    frameCalls(frame, { projectList: projects.reconcile, chat: agent.wakeHands }),
     projectCalls(frame, projects),
     exportHandlers(jobs.queue, projects.videoPathOf),
     effectHandlers(effects, jobs.queue, shell.bridge.push),
     media.handlers,
     finder.handlers,
+    agent.handlers,
   )
   jobs.queue.startExports({
-    runners: { ...media.runners, ...effects.runners },
+    runners: { ...media.runners, ...effects.runners, ...agent.runners },
     lang: () => resolveLang(frame.preferences.current().lang, shell.languages()),
     makeWay: () => 'api',
   })

@@ -19,6 +19,7 @@ export function createFrame(shell: Shell, place: { kind: AppKind; server: string
   const { kind, server, userDataDir } = place
   const inUserData = (name: string) => join(userDataDir, name)
   const memberListeners: ((member: unknown) => void)[] = []
+  const signInListeners: (() => void)[] = []
 
   const preferences = createPreferences(inUserData('prefs.json'))
   const transport = createServerTransport({
@@ -68,6 +69,7 @@ export function createFrame(shell: Shell, place: { kind: AppKind; server: string
       session.set(token)
       client.forgetRefusal()
       signedInAs(member)
+      for (const listener of signInListeners) listener()
     },
   })
 
@@ -82,5 +84,6 @@ export function createFrame(shell: Shell, place: { kind: AppKind; server: string
     signedInAs,
     /** Told of every member that the server names, and of null at a sign-out. */
     onMember: (listener: (member: unknown) => void) => void memberListeners.push(listener),
+    onSignIn: (listener: () => void) => void signInListeners.push(listener),
   }
 }

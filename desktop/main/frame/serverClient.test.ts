@@ -129,8 +129,10 @@ test('the page reads why it was signed out although another call learned it firs
   await client.callServer('POST', '/api/outbox', {})
   expect(session.token()).toBeNull()
   expect(signedInAs).toHaveBeenCalledWith(null)
-  expect((await client.callForPage('GET', '/api/me', undefined)).json.code).toBe('signed-out:elsewhere')
-  expect((await client.callForPage('GET', '/api/me', undefined)).json.code).toBe('signed-out')
+  const code = async () => (await client.callForPage('GET', '/api/me', undefined)).json.code
+  expect([await code(), await code()]).toEqual(['signed-out:elsewhere', 'signed-out:elsewhere'])
+  client.forgetRefusal()
+  expect(await code()).toBe('signed-out')
 })
 
 test('a sign-out that the server misses is delivered by a later run', async () => {

@@ -25,7 +25,8 @@ export function createServerClient({
   signedInAs: (member: unknown) => void
   updateRequired: () => void
 }) {
-  // Why the member was signed out, when a call behind the page's back learned it first.
+  // Why the member was signed out. Often a call behind the page's back learns it first, and a page that is loaded
+  // again has forgotten it: so it counts until somebody signs in or out.
   let refusalCode: string | null = null
 
   function refuse(token: string | null, json: JsonRecord): boolean {
@@ -103,7 +104,6 @@ export function createServerClient({
       const { token: _token, ...json } = answer.json
       if (answer.status !== 401) return { ...answer, json }
       const code = wasSignedIn ? null : refusalCode
-      refusalCode = null
       return { ...answer, json: code ? { ...json, code } : json }
     },
 

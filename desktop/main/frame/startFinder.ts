@@ -21,6 +21,10 @@ export function startFinder({ shell, client }: Frame, { reports }: Jobs, project
     app: shell.app.version,
     os: systemVersion(),
   })
-  return { runs, handlers: finderHandlers(finder, runs, async () => null) }
+  return {
+    isPicture: runs.isPicture,
+    savedSegments: finder.savedSegments,
+    handlers: finderHandlers(finder, runs, async () => null),
+  }
 }
 export type Finder = ReturnType<typeof startFinder>
