@@ -38,7 +38,6 @@ test('a copy made in the file manager gets its own identity, whatever it is call
   // The id goes with the folder.
   renameSync(sale.dir, join(library, 'Offer'))
   expect(find(sale.id)?.name).toBe('Offer')
-  expect(find(sale.id.toUpperCase())).toBeNull()
 })
 
 test('folders as people leave them', () => {

@@ -3,10 +3,12 @@
 import sharp from 'sharp'
 import { type Cue, EFFECT_ID, isCue } from '../../../shared/effectFormat'
 import { isNumber, isRecord } from '../../../shared/narrow'
+import type { RgbaImage } from '../../shell/shell'
 import type { WriteFrame } from '../media/ffmpeg'
 import type { EffectTrack, TrackEffect } from '../media/projectExport'
 import type { BusyMarks } from './busyMarks'
 import { playerAddress } from './effectStage'
+import { pngOf } from './pngOf'
 import type { Effect } from './scanEffects'
 import type { OpenStage, PlayerInfo } from './stage'
 
@@ -24,13 +26,13 @@ const cueSeconds = (cue: Cue) => cue.end - cue.start
 export const shownAt = (effects: readonly TrackEffect[], seconds: number) =>
   effects.findLast(({ at, cue }) => at <= seconds && seconds < at + cueSeconds(cue))
 
-/** Lets the next frame be drawn while the last one is being written. */
+/** Lets the next frame be drawn while the last one is being packed and written. */
 export function writeBehind(write: WriteFrame) {
   let writing: Promise<void> = Promise.resolve()
   return {
-    async write(frame: Uint8Array) {
+    async write(frame: Uint8Array | Promise<Uint8Array>) {
       await writing
-      writing = write(frame)
+      writing = Promise.resolve(frame).then(write)
       writing.catch(() => {}) // whoever comes next hears of it
     },
     written: () => writing,
@@ -67,7 +69,7 @@ export function createTrackDrawing(deps: {
       let loaded = ''
       let shown: TrackEffect | undefined
       let player: PlayerInfo | undefined
-      let last: { frame: number; picture: Buffer } | null = null
+      let last: { frame: number; picture: RgbaImage } | null = null
 
       for (let n = 0; n < frameCount; n++) {
         if (signal.aborted) throw new Error('cancelled')
@@ -90,9 +92,9 @@ export function createTrackDrawing(deps: {
         const wanted = Math.round((seconds - effect.at) * player.fps)
         const frame = Math.min(player.frames - 1, Math.max(0, wanted))
         if (!last || (last.frame !== frame && !(await stage.same(last.frame, frame)))) {
-          last = { frame, picture: await stage.draw(frame) }
+          last = { frame, picture: await stage.drawRgba(frame) }
         }
-        await behind.write(last.picture)
+        await behind.write(pngOf(last.picture))
         onProgress((n + 1) / frameCount)
       }
       await behind.written()

@@ -15,6 +15,7 @@ import type { BusyMarks } from './busyMarks'
 import { isTrackEffect, writeBehind } from './drawTrack'
 import { onStage, showFitted } from './effectStage'
 import { canvasOf, cuesOf, drawnSize, type EffectTexts, mainCue, templateOf, typesOf } from './effectTexts'
+import { pngOf } from './pngOf'
 import type { Effect } from './scanEffects'
 import type { OpenStage } from './stage'
 
@@ -101,7 +102,7 @@ export function createExports(deps: {
           const behind = writeBehind(write)
           for (let frame = 0; frame < frames; frame++) {
             signal?.throwIfAborted()
-            await behind.write(await stage.draw(frame))
+            await behind.write(pngOf(await stage.drawRgba(frame)))
             progress?.((frame + 1) / frames)
           }
           await behind.written()

@@ -3,6 +3,7 @@
 import type { Cue } from '../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../shell/shell'
+import { pngOf } from './pngOf'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
@@ -46,7 +47,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
   return async function openStage(width: number, height: number) {
     const scale = stageScale(width, height)
     let size = { width, height }
-    let lastPicture: Buffer | null = null
+    let lastPicture: RgbaImage | null = null
     const page = await openOffscreen({ ...stageSize(width, height, scale).view, density: scale })
     let gone = false
     page.onGone(() => {
@@ -62,11 +63,19 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
     const seek = async (frame: number) =>
       (await evaluate(page, `(${seekTo})(${frame}, () => ${SETTLE})`)) === true
 
-    function checkSize(picture: { width: number; height: number }) {
-      if (picture.width === size.width && picture.height === size.height) return
-      throw new Error(`drawn at ${picture.width}×${picture.height}, not ${size.width}×${size.height}`)
+    /** Answers one and the same picture for frames that look alike. */
+    async function drawRgba(frame: number): Promise<RgbaImage> {
+      const isSame = await seek(frame)
+      if (isSame && lastPicture) return lastPicture
+      lastPicture = null
+      const clip = { x: 0, y: 0, ...size }
+      const picture = await within(page.captureRgba(clip), CALL_MS, 'the page does not draw')
+      if (picture.width !== size.width || picture.height !== size.height) {
+        throw new Error(`drawn at ${picture.width}×${picture.height}, not ${size.width}×${size.height}`)
+      }
+      lastPicture = picture
+      return picture
     }
-    const clip = () => ({ x: 0, y: 0, ...size })
 
     return {
       async load(address: string) {
@@ -102,22 +111,8 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         (await evaluate(page, `window.__lq?.same?.(${one}, ${other}) === true`)) === true,
 
       /** A PNG of exactly the stage's size. */
-      async draw(frame: number): Promise<Buffer> {
-        if ((await seek(frame)) && lastPicture) return lastPicture
-        lastPicture = null
-        const picture = await within(page.capturePng(clip()), CALL_MS, 'the page does not draw')
-        checkSize({ width: picture.readUInt32BE(16), height: picture.readUInt32BE(20) })
-        lastPicture = picture
-        return picture
-      },
-
-      async drawRgba(frame: number): Promise<RgbaImage> {
-        await seek(frame)
-        lastPicture = null
-        const picture = await within(page.captureRgba(clip()), CALL_MS, 'the page does not draw')
-        checkSize(picture)
-        return picture
-      },
+      draw: async (frame: number): Promise<Buffer> => pngOf(await drawRgba(frame)),
+      drawRgba,
 
       /** Which fonts really drew the page's text. */
       async fonts(): Promise<StageFont[]> {
@@ -188,7 +183,7 @@ const seekTo = `async (frame, settle) => {
     for (const image of fresh) ready.add(image)
     await settle()
   }
-  const alive = 'canvas, video, iframe, object, embed, animate, animateTransform, animateMotion, set'
+  const alive = 'canvas:not([layoutsubtree]), video, iframe, object, embed, animate, animateTransform, animateMotion, set'
   const moves = document.querySelector(alive) !== null || document.getAnimations().length > 0
   const scrolled = [...document.body.querySelectorAll('*')].map(item => item.scrollTop + ' ' + item.scrollLeft)
   const look = moves ? null : document.documentElement.outerHTML + scrolled
