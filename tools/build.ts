@@ -62,6 +62,8 @@ const page: Target = {
   make: async outDir => {
     const vite = await import('vite')
     const { NODE_ENV } = process.env
+    // Test runners set it to "test", which would give the page the slow React of development.
+    process.env.NODE_ENV = 'production'
     try {
       await vite.build({
         configFile: join(repoDir, 'desktop/renderer/vite.config.ts'),
@@ -70,7 +72,7 @@ const page: Target = {
         build: { outDir, emptyOutDir: true },
       })
     } finally {
-      // Vite leaves "production" behind, and tests that run after it would get React without its test tools.
+      // Tests that run after this would get React without its test tools.
       if (NODE_ENV === undefined) delete process.env.NODE_ENV
       else process.env.NODE_ENV = NODE_ENV
     }
