@@ -2,11 +2,12 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { asString, type JsonRecord } from '../../../shared/narrow'
-import type { OffscreenOptions, OffscreenPage, PixelClip, RyHandler } from '../shell'
+import type { OffscreenOptions, OffscreenPage, PixelClip, RgbaImage, RyHandler } from '../shell'
 import { browserFlags } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findHeadlessBrowser } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
+import { createQuickCapture } from './quickCapture'
 import type { createRySites } from './rySite'
 
 /**
@@ -45,6 +46,7 @@ export function createOffscreen(options: {
       '--hide-scrollbars',
       '--mute-audio',
       '--force-color-profile=srgb',
+      '--enable-blink-features=CanvasDrawElement',
       'about:blank',
     ])
   }
@@ -106,29 +108,44 @@ export function createOffscreen(options: {
       tab.send('Inspector.enable'),
     ])
 
-    const capturePng = async (clip?: PixelClip) => {
+    const whole = () => ({
+      x: 0,
+      y: 0,
+      width: Math.round(size.widthPx * page.density),
+      height: Math.round(size.heightPx * page.density),
+    })
+    const screenshot = async (clip: PixelClip) => {
       const { data } = await tab.send('Page.captureScreenshot', {
         format: 'png',
         optimizeForSpeed: true,
-        ...(clip && { clip: cssClip(clip, page.density) }),
+        clip: cssClip(clip, page.density),
       })
       return Buffer.from(asString(data), 'base64')
     }
+    const quick = createQuickCapture({
+      tab,
+      awaitSocket: ry.awaitSocket,
+      screenshot: async clip => toRgba(await screenshot(clip)),
+    })
 
     return {
-      load: address => loadPage(tab, session.toAddress(address)),
+      async load(address) {
+        quick.forget()
+        await loadPage(tab, session.toAddress(address))
+      },
       evaluate: code => evaluateIn(tab, code),
       async resize(next) {
         size = next
         await applySize()
       },
-      capturePng,
-      async captureRgba(clip) {
-        const { data, info } = await sharp(await capturePng(clip))
-          .ensureAlpha()
-          .raw()
-          .toBuffer({ resolveWithObject: true })
-        return { width: info.width, height: info.height, data }
+      async capturePng(clip = whole()) {
+        await quick.release()
+        return screenshot(clip)
+      },
+      async captureRgba(clip = whole()) {
+        // A page with a session of its own may open no socket.
+        const picture = page.serve ? null : await quick.capture(clip)
+        return picture ?? toRgba(await screenshot(clip))
       },
       fontsUsed: () => fontsUsed(tab),
       onGone(listener) {
@@ -148,6 +165,11 @@ export function createOffscreen(options: {
       rmSync(profileDir, { recursive: true, force: true })
     },
   }
+}
+
+async function toRgba(png: Buffer): Promise<RgbaImage> {
+  const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+  return { width: info.width, height: info.height, data }
 }
 
 const cssClip = ({ x, y, width, height }: PixelClip, density: number) => ({

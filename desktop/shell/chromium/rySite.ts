@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { type WebSocket, WebSocketServer } from 'ws'
 import { createRyAddress, type RyPlaces, ryToken } from '../../bridge/ryAddress'
 import type { RyHandler } from '../shell'
 import type { Site } from './loopback'
@@ -11,14 +12,27 @@ export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; e
 /** Answers ry requests. Each session has its own secret, so that its addresses open nothing of another. */
 export function createRySites() {
   const sessions = new Set<{ secret: string; handler: RyHandler }>()
+  const awaited = new Map<string, (socket: WebSocket) => void>()
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
 
   function siteOf(host: string): Site | undefined {
     const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(host) ?? []
     if (!token) return undefined
     for (const { secret, handler } of sessions)
       if (ryToken(secret, name) === token)
-        return { answer: (request, response, url) => answerRy(handler, name, request, response, url) }
+        return {
+          answer: (request, response, url) => answerRy(handler, name, request, response, url),
+          upgrade,
+        }
     return undefined
+  }
+
+  const upgrade: Site['upgrade'] = (request, socket, head, { pathname }) => {
+    const name = pathname.replace('/-/pixels/', '')
+    const connect = awaited.get(name)
+    awaited.delete(name)
+    if (connect) sockets.handleUpgrade(request, socket, head, connect)
+    else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
   }
 
   function open(handler: RyHandler, port: string): RySession {
@@ -28,7 +42,13 @@ export function createRySites() {
     return { places, toAddress: createRyAddress(places), end: () => sessions.delete(session) }
   }
 
-  return { siteOf, open }
+  /** The socket that a page of ours opens under a name that only it was told. */
+  const awaitSocket = (name: string) =>
+    new Promise<WebSocket>(resolve => {
+      awaited.set(name, resolve)
+    })
+
+  return { siteOf, open, awaitSocket }
 }
 
 async function answerRy(

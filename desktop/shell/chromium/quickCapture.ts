@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import type { WebSocket } from 'ws'
+import { isRecord } from '../../../shared/narrow'
+import type { PixelClip, RgbaImage } from '../shell'
+import { type DevtoolsSession, evaluateIn } from './devtools'
+
+// A screenshot is drawn, read back, packed as PNG, turned into text and all of that undone again. A page can also
+// draw its element into a canvas and send just the pixels that are not empty, for about half the work. The browser
+// calls that way experimental, so every page has to prove now and then that both give the same picture.
+
+type QuickCapture = {
+  /** Null when this page has to be captured by screenshot. */
+  capture(clip: PixelClip): Promise<RgbaImage | null>
+  /** Gives the page its own shape back, before a screenshot. */
+  release(): Promise<void>
+  /** Another document was loaded. */
+  forget(): void
+}
+
+export function createQuickCapture(options: {
+  tab: DevtoolsSession
+  /** Waits for the socket that the page opens under this name. */
+  awaitSocket: (name: string) => Promise<WebSocket>
+  screenshot: (clip: PixelClip) => Promise<RgbaImage>
+}): QuickCapture {
+  const { tab, awaitSocket, screenshot } = options
+  let state: 'new' | 'quick' | 'slow' = 'new'
+  let socket: WebSocket | null = null
+  let sent: { resolve: (pixels: Buffer) => void; reject: (error: Error) => void } | null = null
+  let captureCount = 0
+  let nextProof = 1
+
+  async function begin() {
+    const name = randomUUID()
+    const connected = awaitSocket(name)
+    const works = await evaluateIn(tab, `(${install})(${JSON.stringify(name)})`)
+    if (works === true) {
+      socket = await connected
+      socket.on('message', (pixels: Buffer) => sent?.resolve(pixels))
+      socket.on('close', () => sent?.reject(new Error('The page is gone')))
+    }
+    state = works === true ? 'quick' : 'slow'
+  }
+
+  async function release() {
+    if (state === 'quick') await evaluateIn(tab, 'window[Symbol.for("lumaquill.capture")].release()')
+  }
+
+  async function draw({ x, y, width, height }: PixelClip): Promise<RgbaImage | null> {
+    const pixels = new Promise<Buffer>((resolve, reject) => {
+      sent = { resolve, reject }
+    })
+    pixels.catch(() => {}) // awaited only when the page says that it sends some
+    const call = `window[Symbol.for("lumaquill.capture")].capture(${x}, ${y}, ${width}, ${height})`
+    const box = await evaluateIn(tab, call).catch(() => null) // pictures from elsewhere may not be read back
+    if (!isRecord(box)) return null
+    const data = Buffer.alloc(width * height * 4)
+    const { left, top, columns, rows } = box as Record<'left' | 'top' | 'columns' | 'rows', number>
+    if (rows === 0) return { width, height, data }
+    const ink = await pixels
+    for (let row = 0; row < rows; row++)
+      ink.copy(data, ((top + row) * width + left) * 4, row * columns * 4, (row + 1) * columns * 4)
+    return { width, height, data }
+  }
+
+  return {
+    async capture(clip) {
+      if (state === 'new') await begin()
+      if (state === 'slow') return null
+      const picture = await draw(clip)
+      if (picture && ++captureCount < nextProof) return picture
+      // The first picture of a page is compared, then ever fewer.
+      nextProof *= 4
+      await release()
+      const proof = await screenshot(clip)
+      if (picture && looksSame(picture, proof)) return picture
+      state = 'slow'
+      return proof
+    },
+    release,
+    forget() {
+      socket?.close()
+      socket = null
+      state = 'new'
+      captureCount = 0
+      nextProof = 1
+    },
+  }
+}
+
+const CELL = 8
+const TOLERANCE = 6
+
+/**
+ * Equal but for the smoothing of edges, which differs where the browser draws a layer on its own: no cell of 8 × 8
+ * pixels may differ in its mean.
+ */
+export function looksSame(one: RgbaImage, other: RgbaImage): boolean {
+  const { width, height } = one
+  if (width !== other.width || height !== other.height) return false
+  if (Buffer.compare(one.data, other.data) === 0) return true
+  const columns = Math.ceil(width / CELL)
+  const sums = new Float64Array(columns * 4)
+  for (let y = 0; y < height; y++) {
+    for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
+      const [oneAlpha, otherAlpha] = [one.data[at + 3]!, other.data[at + 3]!]
+      if (oneAlpha === 0 && otherAlpha === 0) continue
+      const cell = Math.floor(x / CELL) * 4
+      for (let channel = 0; channel < 3; channel++)
+        sums[cell + channel]! +=
+          (one.data[at + channel]! * oneAlpha - other.data[at + channel]! * otherAlpha) / 255
+      sums[cell + 3]! += oneAlpha - otherAlpha
+    }
+    if (y % CELL < CELL - 1 && y < height - 1) continue
+    if (sums.some(sum => Math.abs(sum) > TOLERANCE * CELL * CELL)) return false
+    sums.fill(0)
+  }
+  return true
+}
+
+// Runs in the page. The element that fills it moves into a canvas, which draws it anew for every picture.
+const install = `async name => {
+  const unseen = ['SCRIPT', 'STYLE', 'LINK', 'TEMPLATE', 'NOSCRIPT']
+  const shown = [...document.body.children].filter(
+    child => !unseen.includes(child.tagName) && child.getClientRects().length > 0)
+  const [root] = shown
+  const canvas = document.createElement('canvas')
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  const { left, top } = root?.getBoundingClientRect() ?? {}
+  if (shown.length !== 1 || left !== 0 || top !== 0 || !context.drawElementImage || !document.body.moveBefore)
+    return false
+
+  const socket = new WebSocket('ws://' + location.host + '/-/pixels/' + name)
+  const opened = await new Promise(resolve => {
+    socket.onopen = () => resolve(true)
+    socket.onerror = () => resolve(false)
+  })
+  if (!opened) return false
+
+  canvas.setAttribute('layoutsubtree', '')
+  // Unset, not initial: the element goes on inheriting what it did.
+  canvas.style.cssText = 'all: unset; display: block; position: fixed; left: 0; top: 0; width: 100vw; height: 100vh'
+  let next = null
+
+  function hold() {
+    if (root.parentNode === canvas) return
+    next = root.nextSibling
+    document.body.append(canvas)
+    canvas.moveBefore(root, null)
+  }
+
+  // What lies between the first and the last pixel that is not empty, in both directions.
+  function inkBox(pixels, width, height) {
+    let first = 0
+    let last = pixels.length - 1
+    while (first <= last && pixels[first] === 0) first++
+    if (first > last) return { left: 0, top: 0, columns: 0, rows: 0 }
+    while (pixels[last] === 0) last--
+    const top = Math.floor(first / width)
+    const bottom = Math.floor(last / width)
+    let left = width - 1
+    let right = 0
+    for (let y = top; y <= bottom; y++) {
+      const row = y * width
+      for (let x = 0; x < left; x++) if (pixels[row + x] !== 0) left = x
+      for (let x = width - 1; x > right; x--) if (pixels[row + x] !== 0) right = x
+    }
+    left = Math.min(left, right)
+    return { left, top, columns: right - left + 1, rows: bottom - top + 1 }
+  }
+
+  window[Symbol.for('lumaquill.capture')] = {
+    release() {
+      if (root.parentNode !== canvas) return
+      document.body.moveBefore(root, next?.parentNode === document.body ? next : null)
+      canvas.remove()
+    },
+    async capture(x, y, width, height) {
+      // These are not drawn into a canvas, or only in part.
+      if (!root.isConnected || root.querySelector('iframe, video, object, embed')) return null
+      hold()
+      const [wide, high] = [innerWidth * devicePixelRatio, innerHeight * devicePixelRatio].map(Math.round)
+      if (canvas.width !== wide || canvas.height !== high) Object.assign(canvas, { width: wide, height: high })
+      const { data } = await new Promise((resolve, reject) => {
+        canvas.onpaint = () => {
+          try {
+            context.clearRect(0, 0, wide, high)
+            context.drawElementImage(root, 0, 0)
+            resolve(context.getImageData(x, y, width, height))
+          } catch (error) {
+            reject(error)
+          }
+        }
+        canvas.requestPaint()
+      })
+      const pixels = new Uint32Array(data.buffer)
+      const box = inkBox(pixels, width, height)
+      if (box.rows === 0) return box
+      const ink = new Uint32Array(box.columns * box.rows)
+      for (let row = 0; row < box.rows; row++) {
+        const from = (box.top + row) * width + box.left
+        ink.set(pixels.subarray(from, from + box.columns), row * box.columns)
+      }
+      socket.send(ink)
+      return box
+    },
+  }
+  return true
+}`
