@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
-import { evaluateIn } from '../desktop/shell/chromium/devtools'
+import { type DevtoolsSession, evaluateIn } from '../desktop/shell/chromium/devtools'
 import { type Running, readRunning } from '../desktop/shell/instance'
 import { asString, isRecord, type JsonRecord } from '../shared/narrow'
 import { buildAll, buildDir } from '../tools/build'
@@ -138,7 +138,7 @@ export async function attachApp(userDataDir: string): Promise<Omit<DrivenApp, 'o
   const control = await connect(running)
   await until(() => control.ask('hasPage'), 'the window')
   return {
-    page: await drivePage(control),
+    page: await drivePage(sessionOf(control)),
     userDataDir,
     answerDialog: async answer => void (await control.ask('preset', { answer })),
     opened: async () => (await control.ask('opened')) as Opened[],
@@ -188,25 +188,30 @@ async function connect({ port, key }: Running): Promise<Control> {
   }
 }
 
-async function drivePage(control: Control): Promise<DrivenPage> {
-  const send = async (method: string, params: JsonRecord = {}) =>
-    (await control.ask('devtools', { method, params })) as JsonRecord
-  const session = { id: '', send, on: () => () => {} }
-
-  const errors: string[] = []
-  const listen = async (method: string, listener: (params: JsonRecord) => void) => {
-    control.on(method, listener)
-    await control.ask('listen', { method })
+function sessionOf(control: Control): DevtoolsSession {
+  return {
+    id: 'window',
+    send: async (method, params = {}) => (await control.ask('devtools', { method, params })) as JsonRecord,
+    on(method, listener) {
+      control.on(method, listener)
+      void control.ask('listen', { method })
+      return () => {}
+    },
   }
-  await listen('Runtime.exceptionThrown', ({ exceptionDetails }) =>
-    errors.push(JSON.stringify(exceptionDetails)),
-  )
-  await listen('Runtime.consoleAPICalled', ({ type, args }) => {
+}
+
+export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
+  const { send } = session
+  const errors: string[] = []
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+    errors.push(JSON.stringify(exceptionDetails))
+  })
+  session.on('Runtime.consoleAPICalled', ({ type, args }) => {
     if (type !== 'error') return
     const texts = (args as JsonRecord[]).map(arg => String(arg.value ?? arg.description ?? arg.type))
     errors.push(texts.join(' '))
   })
-  await listen('Log.entryAdded', ({ entry }) => {
+  session.on('Log.entryAdded', ({ entry }) => {
     if (isRecord(entry) && entry.level === 'error') errors.push(`${entry.text} ${asString(entry.url)}`)
   })
   await send('Log.enable')

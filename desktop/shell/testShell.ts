@@ -39,24 +39,25 @@ export const buildBridge = (builtDir: string) =>
   })
 
 /** The page's script runs after the bridge is there. The prepare step registers what the core answers. */
-export async function openTestShell(pageScript: string, prepare: (shell: Shell) => void = () => {}) {
+export async function startTestShell(
+  { mode }: { mode: 'headless' | 'address' },
+  pageScript: string,
+  prepare: (shell: Shell) => void = () => {},
+) {
   const dir = mkdtempSync(join(tmpdir(), 'shell-'))
   const pageDir = join(dir, 'page')
   writePage(pageDir, pageScript)
   await buildBridge(dir)
-  vi.stubEnv('LUMAQUILL_HEADLESS', '1')
-  vi.stubEnv('LUMAQUILL_WINDOW', '')
+  vi.stubEnv('LUMAQUILL_HEADLESS', mode === 'headless' ? '1' : '')
+  vi.stubEnv('LUMAQUILL_WINDOW', mode === 'address' ? 'address' : '')
   const shell = await createShell({ name: 'Test', version: '1', packaged: false, dir, builtDir: dir })
   await shell.lifeCycle.claim(join(dir, 'data'), [])
   prepare(shell)
   const window = await shell.windows.open(windowOptions(pageDir))
-  const app = await attachApp(join(dir, 'data'))
   return {
     dir,
     shell,
     window,
-    app,
-    page: app.page,
     async close() {
       const exit = vi.spyOn(process, 'exit').mockImplementation((() => {}) as never)
       await shell.lifeCycle.quit()
@@ -64,4 +65,11 @@ export async function openTestShell(pageScript: string, prepare: (shell: Shell) 
       rmSync(dir, { recursive: true, force: true, maxRetries: 5 })
     },
   }
+}
+
+/** With a window that we hold, and the means to drive it. */
+export async function openTestShell(pageScript: string, prepare?: (shell: Shell) => void) {
+  const own = await startTestShell({ mode: 'headless' }, pageScript, prepare)
+  const app = await attachApp(join(own.dir, 'data'))
+  return { ...own, app, page: app.page }
 }
