@@ -51,7 +51,7 @@ const needs: Need[] = [
       'apt-get': ['chromium', 'chromium-headless-shell'],
       dnf: ['chromium'],
       pacman: ['chromium'],
-      brew: ['--cask', 'chromium'],
+      brew: ['google-chrome'],
       winget: ['Google.Chrome'],
     },
   },

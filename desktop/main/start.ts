@@ -32,7 +32,10 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const kind = appKind(shell.app)
   const dataDir = userDataDir(shell.app, shell.folder('appData'), env)
   mkdirSync(dataDir, { recursive: true })
-  if (!(await shell.lifeCycle.claim(dataDir, args))) return shell.lifeCycle.quit()
+  if (!(await shell.lifeCycle.claim(dataDir, args))) {
+    console.log('Lumaquill runs already.')
+    return shell.lifeCycle.quit()
+  }
 
   const frame = createFrame(shell, { kind, server: serverAddress(shell.app, env), userDataDir: dataDir })
   if (shell.app.packaged) shell.lifeCycle.registerLinkScheme(LINK_SCHEMES[kind])

@@ -1,0 +1,175 @@
+// The effect library: how long a member waits for its cards, for a changed effect, and for a drawn movie.
+
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { build } from 'esbuild'
+import { createEffects, type Effects } from '../../desktop/main/effects/createEffects'
+import { newId, readMeta, writeEffectMeta } from '../../desktop/main/effects/effectFiles'
+import { pngOf } from '../../desktop/main/effects/pngOf'
+import { pipeToFfmpeg } from '../../desktop/main/media/ffmpeg'
+import { createEffectBuild } from '../../shared/effectBuild'
+import { packageDir } from '../../shared/platform'
+import type { BenchRow, BenchRows } from '../benchRow'
+import { repoDir } from '../build'
+import { placeDemoEffects } from '../demoEffects'
+import { startOffscreenPages } from '../offscreenPages'
+
+const EFFECTS = 500
+
+async function milliseconds(work: () => unknown): Promise<number> {
+  const since = performance.now()
+  await work()
+  return performance.now() - since
+}
+
+async function builtSamples(): Promise<{ root: string; folders: string[] }> {
+  const root = mkdtempSync(join(tmpdir(), 'bench-effects-'))
+  const folders = placeDemoEffects(root)
+  const { buildEffectFolder } = createEffectBuild(repoDir)
+  for (const folder of folders) await buildEffectFolder(folder, readMeta(folder)!.id)
+  return { root, folders }
+}
+
+const open = (root: string, pages?: Awaited<ReturnType<typeof startOffscreenPages>>) =>
+  createEffects({
+    appDir: repoDir,
+    shell: {
+      openOffscreen: pages?.openOffscreen ?? (() => Promise.reject(new Error('nothing is drawn here'))),
+      folder: () => root,
+      files: { trash: async () => {}, open: async () => false },
+    },
+    projects: {
+      projectsRoot: () => root,
+      rootReady: () => true,
+      folderOf: () => null,
+      onEffectsChange: () => {},
+    },
+    server: {
+      callServer: async () => ({ status: 0, json: {} }),
+      uploadServer: async () => ({ status: 0, json: {} }),
+      serverFile: async () => null,
+    },
+    member: () => 'bench',
+    onEffectsChanged: () => {},
+  })
+
+/** The least that anybody has to do who shows the effects: look at every file, and read the three records. */
+function lookAtAll(library: string) {
+  for (const name of readdirSync(library)) {
+    const folder = join(library, name)
+    for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
+      statSync(join(folder, file))
+    for (const record of ['effect.json', 'template.json', 'content.json'])
+      JSON.parse(readFileSync(join(folder, record), 'utf8'))
+  }
+}
+
+async function listing(name: string, isFirst: boolean): Promise<BenchRow> {
+  const { root, folders } = await builtSamples()
+  const library = join(root, 'Effects')
+  for (let n = folders.length; n < EFFECTS; n++) {
+    const from = folders[n % folders.length]!
+    const folder = join(library, `${basename(from)} ${n}`)
+    cpSync(from, folder, { recursive: true, preserveTimestamps: true })
+    writeEffectMeta(folder, { ...readMeta(folder), id: newId() })
+  }
+  let effects = open(root)
+  effects.listEffects()
+  await new Promise(resolve => setTimeout(resolve, 2100)) // files this young are read again each time
+  return {
+    name,
+    unit: 'ms',
+    ours() {
+      if (isFirst) {
+        effects.close()
+        effects = open(root)
+      }
+      return milliseconds(() => effects.listEffects())
+    },
+    against: { name: 'a plain look at the files', measure: () => milliseconds(() => lookAtAll(library)) },
+    close() {
+      effects.close()
+      rmSync(root, { recursive: true })
+    },
+  }
+}
+
+async function warmBuild(): Promise<BenchRow> {
+  const { root, folders } = await builtSamples()
+  const { buildEffectFolder } = createEffectBuild(repoDir)
+  const [folder = ''] = folders
+  const bare = `import { createRoot } from 'react-dom/client'; createRoot(document.body).render('')`
+  return {
+    name: 'Build a changed effect',
+    unit: 'ms',
+    ours: () => milliseconds(() => buildEffectFolder(folder, '0123456789')),
+    against: {
+      name: 'the bundler with React alone',
+      measure: () =>
+        milliseconds(() =>
+          build({
+            stdin: { contents: bare, resolveDir: packageDir('react') },
+            ...{
+              bundle: true,
+              minify: true,
+              write: false,
+              define: { 'process.env.NODE_ENV': '"production"' },
+            },
+          }),
+        ),
+    },
+    close: () => rmSync(root, { recursive: true }),
+  }
+}
+
+const FRAMES = 30
+
+async function drawing(): Promise<BenchRow> {
+  const { root } = await builtSamples()
+  let effects: Effects | null = null
+  const pages = await startOffscreenPages(request => effects!.galleryResponse(request))
+  effects = open(root, pages)
+  const { id } = effects.scan().find(effect => effect.name === 'Word Pop')!
+  const [cue] = JSON.parse(effects.readGallery(id)!.content).cues
+  const stage = await effects.openStage(1080, 1920)
+  await stage.load(`ry://gallery/${id}/live/index.html?export`)
+  await stage.show(cue)
+  const frame = await stage.draw(FRAMES)
+  const args = ['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', '30', '-c:v', 'png', '-i', '-']
+  const prores = ['-c:v', 'prores_ks', '-profile:v', '4444', '-pix_fmt', 'yuva444p10le', '-f', 'null', '-']
+  return {
+    name: 'Draw a moving effect, 1080 × 1920 with transparency',
+    unit: 'ms a frame',
+    rounds: 3,
+    async ours() {
+      const ms = await milliseconds(async () => {
+        for (let n = 0; n < FRAMES; n++) await pngOf(await stage.drawRgba(n * 2))
+      })
+      return ms / FRAMES
+    },
+    against: {
+      name: 'ProRes encoding alone',
+      async measure() {
+        const ms = await milliseconds(() =>
+          pipeToFfmpeg([...args, ...prores], async write => {
+            for (let n = 0; n < FRAMES; n++) await write(frame)
+          }),
+        )
+        return ms / FRAMES
+      },
+    },
+    async close() {
+      effects?.close()
+      await pages.close()
+      rmSync(root, { recursive: true })
+    },
+  }
+}
+
+export const rows: BenchRows = [
+  () => listing(`List ${EFFECTS} effects for the first time`, true),
+  () => listing(`List ${EFFECTS} effects when nothing changed`, false),
+  warmBuild,
+  drawing,
+]
