@@ -5,11 +5,11 @@ const CHEER_MS = 3000
 
 /**
  * Tells how a finished project greets the member: with a cheer for who watched it, else with a notice that stays
- * until it is closed. Only work that was started here is greeted at all.
+ * until it is closed. Only work that was started here is greeted at all. `finished` is null until it is known.
  */
 export function useJobDone(
   id: string,
-  finished: boolean,
+  finished: boolean | null,
   inPlace = true,
 ): [shown: boolean, clear: () => void, cheer: boolean] {
   const [shown, setShown] = useState(false)
@@ -17,7 +17,7 @@ export function useJobDone(
   const sawWork = useRef(false)
 
   useEffect(() => {
-    if (!ovenLit(id)) return
+    if (finished === null || !ovenLit(id)) return
     if (!finished) {
       sawWork.current = true
     } else if (inPlace && sawWork.current && document.visibilityState === 'visible') {

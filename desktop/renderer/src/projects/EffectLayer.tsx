@@ -14,8 +14,14 @@ import type { ResultModel } from './resultModel'
 /** A sample that was picked gives way once the clock has moved this far. */
 const SOLO_SECONDS = 0.01
 
-type Drawn = { own: OwnDrawing | null; next: OwnDrawing | null; line: ResultLine | null }
-const NOTHING: Drawn = { own: null, next: null, line: null }
+type Drawn = { own: OwnDrawing[]; next: OwnDrawing | null; line: ResultLine | null }
+const NOTHING: Drawn = { own: [], next: null, line: null }
+
+const isSame = (a: Drawn, b: Drawn) =>
+  a.next?.key === b.next?.key &&
+  a.line?.id === b.line?.id &&
+  a.own.length === b.own.length &&
+  a.own.every(({ key }, index) => key === b.own[index]!.key)
 
 export function EffectLayer(props: {
   clock: FilmClock
@@ -62,16 +68,11 @@ export function EffectLayer(props: {
       clock.onTime(seconds => {
         const covered = madeAt(made, seconds)
         const next: Drawn = {
-          own: covered ? null : ownAt(own, seconds),
+          own: covered ? [] : ownAt(own, selected, seconds),
           next: ownAfter(own, seconds),
           line: covered ? null : lineAt(lines, selected, seconds),
         }
-        const before = showing.current
-        if (
-          next.own?.key !== before.own?.key ||
-          next.next?.key !== before.next?.key ||
-          next.line?.id !== before.line?.id
-        ) {
+        if (!isSame(next, showing.current)) {
           showing.current = next
           setNow(next)
         }
@@ -83,19 +84,25 @@ export function EffectLayer(props: {
 
   const sample = solo && passed !== solo.key ? solo : null
   const view = now.line && model.byLine.get(now.line.id)
-  const drawing = now.own || sample ? null : now.line && drawingOf(now.line)
-  const loose = now.own ? null : (sample ?? (typeof drawing === 'object' ? drawing : null))
-  // The one that comes next is there already, so that it begins on its first frame.
-  const inStep = [now.own, now.next].filter(overlay => overlay !== null)
+  const isOwn = now.own.length > 0
+  const drawing = isOwn || sample ? null : now.line && drawingOf(now.line)
+  const loose = isOwn ? null : (sample ?? (typeof drawing === 'object' ? drawing : null))
+  // The one that comes next is there already, so that it begins on its first frame. They keep the order of all: a frame
+  // that is moved among its neighbours loads its page again.
+  const isShown = ({ key }: OwnDrawing) => now.own.some(shown => shown.key === key)
+  const inStep = own.filter(drawing => isShown(drawing) || drawing.key === now.next?.key)
   return (
     <>
-      {inStep.map(({ key, at, ...effect }) => (
-        <div key={key} className={cn('absolute inset-0', key !== now.own?.key && 'opacity-0')}>
+      {inStep.map(drawing => (
+        <div key={drawing.key} className={cn('absolute inset-0', !isShown(drawing) && 'opacity-0')}>
           <EffectOverlay
-            {...effect}
-            uiId={key === now.own?.key ? 'get-library-effect' : 'get-next-effect'}
+            pack={drawing.pack}
+            version={drawing.version}
+            cue={drawing.cue}
+            ratio={drawing.ratio}
+            uiId={isShown(drawing) ? 'get-library-effect' : 'get-next-effect'}
             clock={clock}
-            offset={at}
+            offset={drawing.at}
           />
         </div>
       ))}
@@ -109,7 +116,7 @@ export function EffectLayer(props: {
           {drawing === 'loading' ? t.effectLoading : t.effectMissing}
         </p>
       )}
-      {!now.own && !sample && drawing === null && now.line && view && drawn && (
+      {!isOwn && !sample && drawing === null && now.line && view && drawn && (
         <Caption key={now.line.id} ref={caption} look={view.look} text={now.line.text} />
       )}
     </>

@@ -2,7 +2,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import { cn } from '../../../../kits/cn'
-import type { ExportTask, Project, ResultLine } from '../../../bridge/contract'
+import type { EffectView, ExportTask, Project, ResultLine } from '../../../bridge/contract'
 import { ExtractingArt } from '../art/ExtractingArt'
 import { DoneBadge, JobDone } from '../art/JobDone'
 import { useJobDone } from '../art/useJobDone'
@@ -61,7 +61,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   const drawn = made !== null
   const count = result.styles.length
   const madeStyles = madeCount(result, makes.tasks)
-  const [doneShown, clearDone, cheer] = useJobDone(id, !work && count > 0 && madeStyles === count)
+  const [doneShown, clearDone, cheer] = useJobDone(id, read && !work && count > 0 && madeStyles === count)
 
   const current = currentOf(
     result,
@@ -130,7 +130,16 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
     id: view.style.id,
     title: plainText(view.style.title),
     dot: view.dot,
-    picture: <StylePicture projectId={id} view={view} times={result.times} made={made} drawn={drawn} />,
+    picture: (
+      <StylePicture
+        projectId={id}
+        view={view}
+        times={result.times}
+        made={made}
+        drawn={drawn}
+        middle={middleOf(installedOf(view.style.effect), view.linked?.cls)}
+      />
+    ),
     ...makingOf(makes.of(view).task),
   }))
   const todo = model.styles.flatMap((view): MakeTodo[] => {
@@ -258,6 +267,12 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
       {!work && ideas && ideas.length > 0 && <OfferIdeas project={id} ideas={ideas} />}
     </div>
   )
+}
+
+/** How high the effect lies on its canvas, from the still that was drawn of it. */
+function middleOf(effect: EffectView | null, cls: string | undefined): number | undefined {
+  const box = effect?.stills.find(still => still.cls === cls)?.box
+  return box && box.y + box.height / 2
 }
 
 function makingOf(task: ExportTask | null) {

@@ -23,6 +23,7 @@ export const MakeEffect = (props: { project: Project; styleId: string; title: st
       buttonId="make-start"
       label={fx.make}
       ask={() => asked(project, { styleId, title, task: null })}
+      quiet
     />
   )
 }
@@ -49,8 +50,15 @@ async function asked({ id }: Project, { styleId, title, task }: MakeTodo): Promi
   }
 }
 
-function MakeButton(props: { uiId: string; buttonId: string; label: string; ask: () => Promise<boolean> }) {
-  const { uiId, buttonId, label, ask } = props
+function MakeButton(props: {
+  uiId: string
+  buttonId: string
+  label: string
+  ask: () => Promise<boolean>
+  /** It stands beside a button that does more. */
+  quiet?: boolean
+}) {
+  const { uiId, buttonId, label, ask, quiet = false } = props
   const { seg } = useStrings()
   const [sending, setSending] = useState(false)
   const [failed, setFailed] = useState(false)
@@ -62,7 +70,13 @@ function MakeButton(props: { uiId: string; buttonId: string; label: string; ask:
   }
   return (
     <div data-ui-id={uiId} className="flex flex-col gap-2">
-      <Button variant="brand" size="lg" data-ui-id={buttonId} disabled={sending} onClick={start}>
+      <Button
+        variant={quiet ? 'outline' : 'brand'}
+        size={quiet ? 'default' : 'lg'}
+        data-ui-id={buttonId}
+        disabled={sending}
+        onClick={start}
+      >
         {sending ? <LoaderCircle className="animate-spin" /> : <Sparkles />}
         {label}
       </Button>

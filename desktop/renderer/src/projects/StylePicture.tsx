@@ -1,5 +1,6 @@
-import { memo, useState } from 'react'
+import { memo, useLayoutEffect, useRef, useState } from 'react'
 import type { GetHubResult } from '../../../bridge/contract'
+import { clamp01 } from '../art/mosaic'
 import { ryAddress } from '../bridge'
 import { previewUrl } from '../gallery/items'
 import { LoopClip } from '../gallery/previews'
@@ -11,6 +12,18 @@ import { type StyleView, stillTime } from './resultModel'
 
 const SAMPLE_LETTERS = 12
 
+/** Crops a picture or video so that this height of it comes into the middle of the card. */
+function showMiddle(element: HTMLImageElement | HTMLVideoElement | null, middle: number) {
+  if (!element) return
+  const [width, height] =
+    'naturalWidth' in element
+      ? [element.naturalWidth, element.naturalHeight]
+      : [element.videoWidth, element.videoHeight]
+  const inView = (element.clientHeight / element.clientWidth) * (width / height)
+  if (!(inView < 1)) return
+  element.style.objectPosition = `50% ${clamp01((middle - inView / 2) / (1 - inView)) * 100}%`
+}
+
 /** The picture of a style on its card: the first of what there is and what loads. */
 export const StylePicture = memo(function StylePicture(props: {
   projectId: string
@@ -19,6 +32,8 @@ export const StylePicture = memo(function StylePicture(props: {
   made: MadeVideo | null
   /** Whether looks are drawn. */
   drawn: boolean
+  /** The height of its middle on the picture, when its effect tells it. */
+  middle?: number
 }) {
   const { projectId, view, times, made, drawn } = props
   const { style, linked, look, lines } = view
@@ -32,21 +47,24 @@ export const StylePicture = memo(function StylePicture(props: {
   const still = frame === null ? null : frameUrl(projectId, frame)
   const shown = [video, clip, still].find(src => src !== null && !failed.includes(src))
   const drop = () => shown && setFailed(now => [...now, shown])
-  // The caption's height stays in view.
-  const cover = { objectPosition: `50% ${look.y * 100}%` }
+  const middle = props.middle ?? look.y
+  const cropped = useRef<HTMLImageElement & HTMLVideoElement>(null)
+  // The effect may tell its place after its picture has loaded.
+  useLayoutEffect(() => showMiddle(cropped.current, middle), [middle])
 
   return (
     <span className="absolute inset-0 block" style={{ ...CARD_CHECKER, containerType: 'size' }}>
       {shown && shown === video && (
         <video
+          ref={cropped}
           src={ryAddress(shown)}
           muted
           playsInline
           preload="auto"
           data-ui-id={`style-made-${style.id}`}
           className="size-full object-cover"
-          style={cover}
           onLoadedMetadata={({ currentTarget }) => {
+            showMiddle(currentTarget, middle)
             currentTarget.currentTime = seconds!
           }}
           onError={drop}
@@ -62,11 +80,12 @@ export const StylePicture = memo(function StylePicture(props: {
       )}
       {shown && shown === still && (
         <img
+          ref={cropped}
           src={ryAddress(shown)}
           alt=""
           draggable={false}
           className="size-full object-cover"
-          style={cover}
+          onLoad={({ currentTarget }) => showMiddle(currentTarget, middle)}
           onError={drop}
         />
       )}

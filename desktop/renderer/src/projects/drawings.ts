@@ -2,7 +2,7 @@
 import type { Cue, ResultLine } from '../../../bridge/contract'
 import { cueOfType } from '../effects/fit'
 import type { PackCues } from '../gallery/usePacks'
-import type { ResultModel, StyleView } from './resultModel'
+import { cueLineId, type ResultModel, type StyleView } from './resultModel'
 
 export type PackDrawing = {
   /** An overlay lives as long as its key. */
@@ -13,8 +13,8 @@ export type PackDrawing = {
   ratio: number
   cue: Cue
 }
-/** It keeps in step with the player: its cue begins `at` this time. */
-export type OwnDrawing = PackDrawing & { at: number }
+/** A cue of an effect that keeps in step with the player: it begins `at` this time. */
+export type OwnDrawing = PackDrawing & { at: number; style: string; line: string }
 
 type Packs = ReadonlyMap<string, PackCues>
 export type LineDrawing = PackDrawing | 'loading' | 'missing' | null
@@ -42,9 +42,9 @@ export function drawingOf(
   }
 }
 
-/** The effects' own cues, as far as they belong to lines that show. The first that holds a time is drawn. */
+/** The effects' own cues, as far as they belong to lines that show. */
 export function ownDrawings({ styles }: ResultModel, packs: Packs): OwnDrawing[] {
-  return styles.flatMap(({ linked, lines }) => {
+  return styles.flatMap(({ style, linked, lines }) => {
     const read = linked && packs.get(linked.effect.pack)
     if (!read) return []
     const { cls, effect } = linked
@@ -60,12 +60,20 @@ export function ownDrawings({ styles }: ResultModel, packs: Packs): OwnDrawing[]
         ratio: effect.width / effect.height,
         cue,
         at: cue.start,
+        style: style.id,
+        line: cueLineId(style.id, cue),
       }))
   })
 }
 
-export const ownAt = (drawings: OwnDrawing[], time: number): OwnDrawing | null =>
-  drawings.find(({ cue }) => time >= cue.start && time < cue.end) ?? null
+/** One cue of each style, in their order: the selected one, else the first that holds the time. */
+export function ownAt(drawings: OwnDrawing[], selected: ResultLine | null, time: number): OwnDrawing[] {
+  const shown = drawings.filter(({ cue }) => time >= cue.start && time < cue.end)
+  return shown.filter(drawing => {
+    const sameStyle = shown.filter(({ style }) => style === drawing.style)
+    return drawing === (sameStyle.find(({ line }) => line === selected?.id) ?? sameStyle[0])
+  })
+}
 
 /** The one that begins next. */
 export const ownAfter = (drawings: OwnDrawing[], time: number): OwnDrawing | null =>

@@ -5,10 +5,7 @@ import type { FoundElements, PictureElement, Project } from '../../../bridge/con
 import { ryAddress } from '../bridge'
 import type { FilmPane } from '../player/FilmPlayer'
 import type { Work } from '../tasks/estimate'
-import type { Strings } from '../words/tables'
-import { useStrings } from '../words/useStrings'
 import { mediaUrl } from './marks'
-import type { ProjectLocal } from './store'
 
 // Waiting art
 export {

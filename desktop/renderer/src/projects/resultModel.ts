@@ -111,6 +111,8 @@ export const stillTime = (times: GetHubResult['times'], index: number) =>
 
 const PLAIN = ['counter', 'ring', 'name', 'title', 'text']
 const CUE = 'cue:'
+/** The id of the line that stands for a cue. */
+export const cueLineId = (style: string, { id }: Cue) => `${CUE}${style}:${id}`
 export const isCueLine = ({ id }: Pick<ResultLine, 'id'>) => id.startsWith(CUE)
 
 export function textsOf(cue: Cue): string[] {
@@ -140,8 +142,8 @@ export function withOwnCues(result: GetHubResult, own: ReadonlyMap<string, Cue[]
     .filter(({ style }) => style === null || !own.has(style))
   const made = [...own].flatMap(([style, cues]) =>
     (cues ?? []).map(cue => {
-      const { id, start, end } = cue
-      return { line: { id: `${CUE}${style}:${id}`, start, end, text: cueText(cue) }, style }
+      const { start, end } = cue
+      return { line: { id: cueLineId(style, cue), start, end, text: cueText(cue) }, style }
     }),
   )
   const all = [...spoken, ...made].sort((a, b) => a.line.start - b.line.start)
