@@ -37,7 +37,7 @@ export async function claimInstance(options: {
   const file = fileOf(userDataDir)
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   const own: Running = { pid: process.pid, port, key: randomBytes(24).toString('hex') }
-  const ownFile = `${file}.${process.pid}`
+  const ownFile = `${file}.${own.key.slice(0, 8)}`
   writeFileSync(ownFile, JSON.stringify(own), { mode: 0o600 })
   try {
     for (;;) {
@@ -93,7 +93,7 @@ function isAlive(pid: number): boolean {
 
 // Two starts may find the same stale file: the slower one must not remove what the faster has written since.
 function removeStale(file: string, stale: Running | null) {
-  const aside = `${file}.old.${process.pid}`
+  const aside = `${file}.old-${randomBytes(4).toString('hex')}`
   try {
     renameSync(file, aside)
   } catch {

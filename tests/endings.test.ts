@@ -1,0 +1,49 @@
+// However the application ends, nothing of it goes on running and the next start finds everything.
+
+import { execFileSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type DrivenApp, freshHome, startApp } from './drive'
+
+let home = ''
+beforeEach(() => {
+  home = freshHome()
+})
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+
+const processesOf = (text: string) =>
+  execFileSync('ps', ['-ww', '-eo', 'pid,args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => line.includes(text))
+const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000)
+const browserPid = () =>
+  Number(
+    processesOf(home)
+      .find(line => line.includes('--remote-debugging-pipe') && !line.includes('--type='))!
+      .trim()
+      .split(' ')[0],
+  )
+
+const endings: [string, (app: DrivenApp) => Promise<unknown> | void][] = [
+  ['the core is killed', app => app.kill()],
+  ['the browser crashes', () => void process.kill(browserPid(), 'SIGKILL')],
+  ['the member closes the window', app => app.page.evaluate('window.close()').catch(() => {})],
+  ['the system asks it to end', app => app.close()],
+]
+
+test('each way to end leaves nothing running, and the next start works', async () => {
+  let app = await startApp({ home })
+  for (const [how, end] of endings) {
+    await app.page.evaluate(text => localStorage.setItem('lumaquill.test', text), how)
+    await new Promise(resolve => setTimeout(resolve, 100))
+    await end(app)
+    await app.exited
+    await nothingRuns()
+    app = await startApp({ home })
+    const kept = await app.page.evaluate(`localStorage.getItem('lumaquill.test')`)
+    // A crash may cost the last seconds of the page's storage, an orderly end nothing.
+    if (/closes|asks/.test(how)) expect(kept).toBe(how)
+  }
+  await app.close()
+  await nothingRuns()
+}, 60_000)
