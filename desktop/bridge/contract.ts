@@ -241,6 +241,8 @@ export type EffectView = {
   summary: string
   still: boolean
   effects: number
+  /** Of the first type, in pixels. */
+  canvas?: { width: number; height: number }
   cues: number
   version: string
   stamp: string

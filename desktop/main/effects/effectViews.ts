@@ -29,6 +29,7 @@ export function createEffectViews(deps: {
     const [type] = typesOf(texts)
     const cls = asString(type?.class)
     const cues = rawCuesOf(texts)
+    const { width, height } = canvasOf(texts, type)
     return {
       id: effect.id,
       name: effect.name,
@@ -53,6 +54,7 @@ export function createEffectViews(deps: {
       summary: asString(template.summary),
       still: template.still === true,
       effects: asList(template.effects).length,
+      ...(isNumber(width) && isNumber(height) && { canvas: { width, height } }),
       cues: cues.length,
       version: markOf(look.player),
       stamp: [look.template, look.content, look.meta].map(markOf).join('-'),

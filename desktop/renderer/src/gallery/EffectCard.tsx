@@ -20,6 +20,7 @@ export type CardFacts = { cls: string; ratio: number; url: string | null; still:
 export function cardOf(item: GalleryItem): CardFacts {
   const { id, hash, local } = item
   const [preview] = item.previews
+  const { width, height } = preview ?? local?.canvas ?? { width: 0, height: 0 }
   const cls = local?.cls || preview?.class || ''
   const localStill = local?.stills.find(still => still.cls === cls)
   const url = preview?.clip ? previewUrl(id, 0, hash) : null
@@ -27,7 +28,7 @@ export function cardOf(item: GalleryItem): CardFacts {
   const cover = item.still && item.cover && !url ? coverUrl(item) : null
   return {
     cls,
-    ratio: preview && preview.width > 0 && preview.height > 0 ? preview.width / preview.height : PORTRAIT,
+    ratio: width > 0 && height > 0 ? width / height : PORTRAIT,
     url,
     still: localStill ? `${galleryUrl(id, localStill.file)}?v=${localStill.v}` : cover,
   }

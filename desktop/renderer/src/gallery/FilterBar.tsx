@@ -1,6 +1,6 @@
 // Sections, search and tags above the effects.
 import { Search, X } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
 import { Segmented } from '../components/ui/segmented'
@@ -63,7 +63,7 @@ export function FilterBar(props: {
   const sections = (['all', 'special', 'subtitle'] as const).filter(
     id => id === 'all' || id === section || counts[id] > 0,
   )
-  const ranked = tagCounts(items)
+  const ranked = useMemo(() => tagCounts(items), [items])
   const { query, tags } = filter
   const chips = ranked.filter(([tag], index) => showAll || index < FEW_TAGS || tags.includes(tag))
   const toggle = (tag: string) =>

@@ -13,7 +13,7 @@ import {
   Trash2,
   X,
 } from 'lucide-react'
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { isRecord } from '../../../../shared/narrow'
 import { Button } from '../components/ui/button'
@@ -188,7 +188,9 @@ export function Gallery({ web = false }: { web?: boolean }) {
   )
   const list = useMemo(() => sortItems(lists[section], view.sort), [lists, section, view.sort])
   const filter = filters[section]
-  const cards = useMemo(() => filterItems(list, filter), [list, filter])
+  // Typing never waits for hundreds of cards.
+  const shownFilter = useDeferredValue(filters)[section]
+  const cards = useMemo(() => filterItems(list, shownFilter), [list, shownFilter])
   const setFilter = (next: GalleryFilter) => setFilters(now => ({ ...now, [section]: next }))
 
   const asked = list.find(({ id }) => id === selected) ?? null

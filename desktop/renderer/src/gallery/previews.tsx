@@ -54,25 +54,30 @@ export function useRested(ref: ElementRef): boolean {
   return rested
 }
 
-type Watch = { observer: IntersectionObserver; calls: Map<Element, () => void> }
+type Watch = { observer: IntersectionObserver; calls: Map<Element, (near: boolean) => void> }
 const watches = new WeakMap<Element | Document, Watch>()
 
-// The margin does not reach out of a scrolled pane, unless the pane itself is what is looked through.
-function paneOf(element: Element): Element | null {
-  for (let pane = element.parentElement; pane; pane = pane.parentElement) {
-    if (/auto|scroll/.test(getComputedStyle(pane).overflowY)) return pane
-  }
-  return null
+const panes = new WeakMap<Element, Element | null>()
+
+// The margin does not reach out of a scrolled pane, unless the pane itself is what is looked through. Asking for
+// styles is slow, and hundreds of cards lie in one pane.
+function paneOf({ parentElement: parent }: Element): Element | null {
+  if (!parent) return null
+  const known = panes.get(parent)
+  if (known !== undefined) return known
+  const pane = /auto|scroll/.test(getComputedStyle(parent).overflowY) ? parent : paneOf(parent)
+  panes.set(parent, pane)
+  return pane
 }
 
-function watchNear(element: Element, onNear: () => void): () => void {
+function watchNear(element: Element, onChange: (near: boolean) => void): () => void {
   const root = paneOf(element)
   let watch = watches.get(root ?? document)
   if (!watch) {
     const calls: Watch['calls'] = new Map()
     const observer = new IntersectionObserver(
       entries => {
-        for (const { isIntersecting, target } of entries) if (isIntersecting) calls.get(target)?.()
+        for (const { isIntersecting, target } of entries) calls.get(target)?.(isIntersecting)
       },
       { root, rootMargin: `${NEAR_PX}px` },
     )
@@ -80,7 +85,7 @@ function watchNear(element: Element, onNear: () => void): () => void {
     watches.set(root ?? document, watch)
   }
   const { observer, calls } = watch
-  calls.set(element, onNear)
+  calls.set(element, onChange)
   observer.observe(element)
   return () => {
     calls.delete(element)
@@ -88,12 +93,14 @@ function watchNear(element: Element, onNear: () => void): () => void {
   }
 }
 
-/** Turns true once the element has come near the part of the page that is seen. */
-export function useNear(ref: ElementRef): boolean {
+/** Whether the element is near the part of the page that is seen; once is for good unless it has to `leave`. */
+export function useNear(ref: ElementRef, { leave = false } = {}): boolean {
   const [near, setNear] = useState(false)
+  const settled = near && !leave
   useEffect(() => {
-    if (!near && ref.current) return watchNear(ref.current, () => setNear(true))
-  }, [near, ref])
+    if (!settled && ref.current)
+      return watchNear(ref.current, now => setNear(before => now || (before && !leave)))
+  }, [settled, leave, ref])
   return near
 }
 
@@ -155,9 +162,27 @@ export function PreviewClip(props: {
   live?: LiveEffect | null
   ratio: number
 }) {
-  const { url, still, live, ratio } = props
+  const { ratio } = props
   const box = useRef<HTMLSpanElement>(null)
-  const near = useNear(box)
+  return (
+    <span
+      ref={box}
+      className="relative block w-full overflow-hidden"
+      style={{ ...CARD_CHECKER, aspectRatio: ratio }}
+    >
+      {useNear(box) && <NearPreview {...props} box={box} />}
+    </span>
+  )
+}
+
+function NearPreview(props: {
+  url?: string | null
+  still?: string | null
+  live?: LiveEffect | null
+  ratio: number
+  box: ElementRef
+}) {
+  const { url, still, live, ratio, box } = props
   const rested = useRested(box)
   const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
   const [drawn, setDrawn] = useState(false)
@@ -167,13 +192,8 @@ export function PreviewClip(props: {
 
   const clip = url && !failed.has(url) ? url : null
   const picture = still && !failed.has(still) ? still : null
-  const liveShows = live && (picture ? rested : near)
   return (
-    <span
-      ref={box}
-      className="relative block w-full overflow-hidden"
-      style={{ ...CARD_CHECKER, aspectRatio: ratio }}
-    >
+    <>
       {clip && <LoopClip src={clip} className={fill} onError={() => drop(clip)} />}
       {!clip && picture && (
         <img
@@ -186,10 +206,22 @@ export function PreviewClip(props: {
           onError={() => drop(picture)}
         />
       )}
-      {!clip && liveShows && (
-        <LiveLoop live={live} ratio={ratio} playing={rested} onReady={() => setDrawn(rested)} />
+      {!clip && picture && live && rested && (
+        <LiveLoop live={live} ratio={ratio} playing onReady={() => setDrawn(true)} />
       )}
+      {!clip && !picture && live && <StandingLoop live={live} ratio={ratio} playing={rested} />}
       {!clip && !picture && !live && <NoPreview />}
+    </>
+  )
+}
+
+/** The effect itself in place of a picture. A page for every card of a long list would be too much. */
+function StandingLoop(props: { live: LiveEffect; ratio: number; playing: boolean }) {
+  const spot = useRef<HTMLSpanElement>(null)
+  const near = useNear(spot, { leave: true })
+  return (
+    <span ref={spot} className="absolute inset-0">
+      {near && <LiveLoop {...props} />}
     </span>
   )
 }
