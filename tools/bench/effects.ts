@@ -1,6 +1,6 @@
 // The effect library: how long a member waits for its cards, for a changed effect, and for a drawn movie.
 
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { build } from 'esbuild'
@@ -66,11 +66,13 @@ function lookAtAll(library: string) {
 }
 
 async function listing(name: string, isFirst: boolean): Promise<BenchRow> {
-  const { root, folders } = await builtSamples()
-  const library = join(root, 'Effects')
+  const samples = await builtSamples()
+  const { folders } = samples
+  let { root } = samples
+  const library = () => join(root, 'Effects')
   for (let n = folders.length; n < EFFECTS; n++) {
     const from = folders[n % folders.length]!
-    const folder = join(library, `${basename(from)} ${n}`)
+    const folder = join(library(), `${basename(from)} ${n}`)
     cpSync(from, folder, { recursive: true, preserveTimestamps: true })
     writeEffectMeta(folder, { ...readMeta(folder), id: newId() })
   }
@@ -83,11 +85,13 @@ async function listing(name: string, isFirst: boolean): Promise<BenchRow> {
     ours() {
       if (isFirst) {
         effects.close()
+        renameSync(root, `${root}x`) // nothing is known of the folders under their new names
+        root = `${root}x`
         effects = open(root)
       }
       return milliseconds(() => effects.listEffects())
     },
-    against: { name: 'a plain look at the files', measure: () => milliseconds(() => lookAtAll(library)) },
+    against: { name: 'a plain look at the files', measure: () => milliseconds(() => lookAtAll(library())) },
     close() {
       effects.close()
       rmSync(root, { recursive: true })
