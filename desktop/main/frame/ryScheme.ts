@@ -80,7 +80,7 @@ function reServe(serverFile: ServerFile) {
   const clips = createClipCache(CLIP_CACHE_BYTES)
   const underWay = new Map<string, Promise<Clip | null>>()
 
-  async function load(path: string): Promise<Clip | null> {
+  async function load(path: string, key: string): Promise<Clip | null> {
     const response = await serverFile(path, AbortSignal.timeout(FILE_TIMEOUT_MS))
     if (!response?.ok) {
       await response?.body?.cancel()
@@ -88,20 +88,22 @@ function reServe(serverFile: ServerFile) {
     }
     const bytes = new Uint8Array(await response.arrayBuffer())
     const file = { type: response.headers.get('content-type') ?? 'image/jpeg', bytes }
-    if (file.type.startsWith('video/')) clips.add(path, file)
+    if (file.type.startsWith('video/')) clips.add(key, file)
     return file
   }
 
   return async function fromServer(path: string | null, request: RyRequest): Promise<RyAnswer> {
     if (!path) return notFound
-    let loading = underWay.get(path)
-    if (!loading && !clips.get(path)) {
-      loading = load(path)
+    // An effect that was uploaded anew has another version in its query.
+    const key = path + request.query
+    let loading = underWay.get(key)
+    if (!loading && !clips.get(key)) {
+      loading = load(path, key)
         .catch(() => null) // the connection broke in the middle of the file
-        .finally(() => underWay.delete(path))
-      underWay.set(path, loading)
+        .finally(() => underWay.delete(key))
+      underWay.set(key, loading)
     }
-    const file = loading ? await loading : clips.get(path)
+    const file = loading ? await loading : clips.get(key)
     if (!file) return notFound
     const answer = bytesResponse(file.bytes, file.type, request)
     return { ...answer, headers: { ...answer.headers, 'cache-control': 'max-age=86400' } }
