@@ -4,7 +4,6 @@ import { App } from './App'
 import { publishAdminHost } from './admin/adminHost'
 import { Toaster2 } from './components/ui/toaster'
 import { isWindows } from './lib/platform'
-import { LocationMenu } from './places'
 import './styles.css'
 
 document.documentElement.classList.toggle('windows', isWindows)
@@ -14,6 +13,5 @@ createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <App />
     <Toaster2 />
-    <LocationMenu />
   </StrictMode>,
 )

@@ -23,7 +23,6 @@ const nothing = (_props: object) => null
 // Gallery
 export { Gallery } from './gallery/Gallery'
 export { loadGallery } from './gallery/store'
-export const LocationMenu = nothing
 
 // Projects
 export { aiItemAttrs } from './lib/aiItem'

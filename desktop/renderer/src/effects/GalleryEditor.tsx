@@ -287,8 +287,8 @@ function Original(props: { project: string; asset: string; overlay: string | nul
   const label = overlaid ? gallery.overlayHide : gallery.overlayShow
   return (
     <div
-      className="relative mx-auto max-h-full max-w-full rounded-lg border border-dashed"
-      style={{ aspectRatio: ratio }}
+      className="relative mx-auto max-h-full rounded-lg border border-dashed"
+      style={{ aspectRatio: ratio, width: `min(100%, ${60 * ratio}cqh)` }}
     >
       {picture(asset)}
       {overlay && overlaid && picture(overlay, 'pointer-events-none')}
