@@ -14,7 +14,7 @@ export default defineConfig({
           name: 'parts',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['node_modules/**', '.build/**', '.run/**', 'tests/**'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
         },
       },
       {

@@ -11,6 +11,9 @@ const serverDataDir = join(repoDir, '.run/server')
 const SERVER_PORT = 8800 // where the application looks when nothing is said
 
 export async function launch(args: string[]): Promise<number> {
+  // It holds a password: only the application gets it, none of the programs that this one starts on the way.
+  const { LUMAQUILL_MOCKUP_ACCOUNT } = process.env
+  delete process.env.LUMAQUILL_MOCKUP_ACCOUNT
   const built = await buildAll()
   if (built.length > 0) console.log(`Built: ${built.join(', ')}.`)
   const server = process.env.LUMAQUILL_SERVER ? null : await ownServer()
@@ -20,7 +23,7 @@ export async function launch(args: string[]): Promise<number> {
 
   const core = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
     stdio: 'inherit',
-    env: { ...process.env, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
+    env: { ...process.env, LUMAQUILL_MOCKUP_ACCOUNT, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
   })
   const stopSeeding = server ? seedBeside(address, serverDataDir) : () => {}
   // Ctrl-C reaches the application too. It ends first: its last calls still find the server.
