@@ -18,6 +18,7 @@ const DRIFT = 40
 const FRAMES_AT_ONCE = 6
 const SOUND = ['-f', 's16le', '-ar', '22050', '-ac', '1']
 const SOUND_BYTES_PER_SECOND = 2 * 22050
+const SILENCE = ['-f', 'lavfi', '-i', 'anullsrc=r=44100:cl=mono']
 
 const SENTENCES = [
   'Good morning, and welcome to my kitchen.',
@@ -32,48 +33,61 @@ export async function drawSampleVideo(file: string) {
   const dir = mkdtempSync(join(tmpdir(), 'sample-video-'))
   try {
     const { spoken, sound } = speak(dir)
-    const seconds = spoken.at(-1)!.to + 0.9
-    const scene = await sharp(Buffer.from(sceneSvg())).removeAlpha().raw().toBuffer()
-    const frames = Math.round(seconds * FPS)
-    const picture = ['-f', 'rawvideo', '-pix_fmt', 'rgb24', '-s', `${WIDTH}x${HEIGHT}`, '-r', String(FPS)]
-    const code = [
-      '-c:v',
-      'libx264',
-      '-preset',
-      'veryfast',
-      '-crf',
-      '19',
-      '-pix_fmt',
-      'yuv420p',
-      '-c:a',
-      'aac',
-    ]
-    const args = [
-      '-v',
-      'error',
-      '-y',
-      ...picture,
-      '-i',
-      'pipe:0',
-      ...sound,
-      ...code,
-      '-t',
-      String(seconds),
-      file,
-    ]
-    await pipeToFfmpeg(args, async write => {
-      for (let first = 0; first < frames; first += FRAMES_AT_ONCE) {
-        const count = Math.min(FRAMES_AT_ONCE, frames - first)
-        const some = Array.from({ length: count }, (_, index) =>
-          drawFrame(scene, first + index, frames, spoken),
-        )
-        for (const frame of await Promise.all(some)) await write(frame)
-      }
-    })
+    const layersAt = (seconds: number) =>
+      [title(seconds), sticker(seconds), ...spoken.map(sentence => caption(sentence, seconds))].join('')
+    await drawVideo(file, spoken.at(-1)!.to + 0.9, sound, layersAt)
   } finally {
     rmSync(dir, { recursive: true, force: true })
   }
 }
+
+/** The same scene with nothing on it. */
+export const drawPlainVideo = (file: string, seconds: number) => drawVideo(file, seconds, SILENCE, () => '')
+
+async function drawVideo(
+  file: string,
+  seconds: number,
+  sound: string[],
+  layersAt: (seconds: number) => string,
+) {
+  const scene = await sharp(Buffer.from(sceneSvg())).removeAlpha().raw().toBuffer()
+  const frames = Math.round(seconds * FPS)
+  async function drawFrame(frame: number): Promise<Buffer> {
+    const left = Math.round(interpolate(frame, [0, frames], [0, DRIFT]))
+    const layers = layersAt(frame / FPS)
+    const size = { width: WIDTH, height: HEIGHT }
+    const picture = sharp(scene, { raw: { ...size, width: WIDTH + DRIFT, channels: 3 } })
+      .extract({ left, top: 0, ...size })
+      .composite(layers ? [{ input: Buffer.from(svg(WIDTH, layers)) }] : [])
+    return picture.removeAlpha().raw().toBuffer()
+  }
+
+  const picture = ['-f', 'rawvideo', '-pix_fmt', 'rgb24', '-s', `${WIDTH}x${HEIGHT}`, '-r', String(FPS)]
+  const code = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '19', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
+  const args = [
+    '-v',
+    'error',
+    '-y',
+    ...picture,
+    '-i',
+    'pipe:0',
+    ...sound,
+    ...code,
+    '-t',
+    String(seconds),
+    file,
+  ]
+  await pipeToFfmpeg(args, async write => {
+    for (let first = 0; first < frames; first += FRAMES_AT_ONCE) {
+      const count = Math.min(FRAMES_AT_ONCE, frames - first)
+      const some = Array.from({ length: count }, (_, index) => drawFrame(first + index))
+      for (const frame of await Promise.all(some)) await write(frame)
+    }
+  })
+}
+
+const svg = (width: number, content: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${HEIGHT}">${content}</svg>`
 
 // Sound
 
@@ -96,7 +110,7 @@ function speak(dir: string): { spoken: Spoken[]; sound: string[] } {
     spoken.push({ text, from, to: from + seconds })
     from += seconds + 0.3
   }
-  if (!hasVoice) return { spoken, sound: ['-f', 'lavfi', '-i', 'anullsrc=r=44100:cl=mono'] }
+  if (!hasVoice) return { spoken, sound: SILENCE }
   const placed = spoken.map(({ from }, index) => `[${index + 1}]adelay=${Math.round(from * 1000)}[s${index}]`)
   const all = spoken.map((_, index) => `[s${index}]`).join('')
   const mix = [...placed, `${all}amix=${spoken.length}:normalize=0,apad[sound]`].join(';')
@@ -104,22 +118,6 @@ function speak(dir: string): { spoken: Spoken[]; sound: string[] } {
 }
 
 // Pictures
-
-async function drawFrame(scene: Buffer, frame: number, frames: number, spoken: Spoken[]): Promise<Buffer> {
-  const seconds = frame / FPS
-  const left = Math.round(interpolate(frame, [0, frames], [0, DRIFT]))
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}">${[
-    title(seconds),
-    sticker(seconds),
-    ...spoken.map(sentence => caption(sentence, seconds)),
-  ].join('')}</svg>`
-  return sharp(scene, { raw: { width: WIDTH + DRIFT, height: HEIGHT, channels: 3 } })
-    .extract({ left, top: 0, width: WIDTH, height: HEIGHT })
-    .composite([{ input: Buffer.from(svg) }])
-    .removeAlpha()
-    .raw()
-    .toBuffer()
-}
 
 const springAt = (seconds: number, damping = 9) =>
   spring({ frame: Math.max(0, seconds * FPS), fps: FPS, config: { damping, stiffness: 150, mass: 0.8 } })
@@ -139,12 +137,13 @@ function title(seconds: number): string {
       const since = seconds - from - index * 0.22
       if (since < 0) return ''
       const letters = `<text ${FONT} font-size="118" fill="#ffe14d" stroke="#2a1608" stroke-width="16" stroke-linejoin="round" paint-order="stroke">${word}</text>`
-      return placed(WIDTH / 2, 330 + index * 124, springAt(since), -4, fadeOut(seconds, to), letters)
+      const shown = Math.min(fadeOut(seconds, to), since * 12)
+      return placed(WIDTH / 2, 330 + index * 124, 0.5 + springAt(since) / 2, -4, shown, letters)
     })
     .join('')
 }
 
-/** A star that jumps in and goes on wobbling, from 7.2 to 9.8 seconds. */
+/** A star that tumbles in, from 7.2 to 9.8 seconds. */
 function sticker(seconds: number): string {
   const [from, to] = [7.2, 9.8]
   if (seconds < from || seconds >= to) return ''
@@ -157,7 +156,7 @@ function sticker(seconds: number): string {
   const star = `<polygon points="${points}" fill="#ff4f8b" stroke="#fff" stroke-width="14" stroke-linejoin="round"/>
     <circle cx="-20" cy="-8" r="8" fill="#fff"/><circle cx="20" cy="-8" r="8" fill="#fff"/>
     <path d="M-22 14 Q0 38 22 14" fill="none" stroke="#fff" stroke-width="8" stroke-linecap="round"/>`
-  return placed(540, 400, springAt(since, 7), 10 * Math.sin(since * 5), fadeOut(seconds, to), star)
+  return placed(540, 330, springAt(since), 40 * (1 - springAt(since)) - 8, fadeOut(seconds, to), star)
 }
 
 function caption({ text, from, to }: Spoken, seconds: number): string {
@@ -179,8 +178,7 @@ function sceneSvg(): string {
     (_, index) => `<ellipse cx="390" cy="${905 - index * 26}" rx="${128 - index * 5}" ry="25" fill="#b9722f"/>
       <ellipse cx="390" cy="${898 - index * 26}" rx="${124 - index * 5}" ry="21" fill="#e3a65b"/>`,
   )
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${HEIGHT}">
-    <defs>
+  const content = `<defs>
       <linearGradient id="wall" x2="0" y2="1"><stop stop-color="#8fb3b8"/><stop offset="1" stop-color="#d8c3a5"/></linearGradient>
       <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#7db9dd"/><stop offset="1" stop-color="#f6dcae"/></linearGradient>
       <linearGradient id="table" x2="0" y2="1"><stop stop-color="#8c5a37"/><stop offset="1" stop-color="#4f2f1c"/></linearGradient>
@@ -198,6 +196,6 @@ function sceneSvg(): string {
     <ellipse cx="390" cy="935" rx="212" ry="46" fill="#f3eee5"/><ellipse cx="390" cy="928" rx="170" ry="33" fill="#dcd3c4"/>
     ${cakes.join('')}
     <path d="M300 818q90 -26 176 4q10 40 -14 46q-16 2 -18 -26q-40 14 -70 2q-4 44 -26 40q-22 -6 -16 -42q-26 -4 -32 -24" fill="#7d3d14"/>
-    <rect x="366" y="790" width="44" height="26" rx="5" fill="#f8e08a"/>
-  </svg>`
+    <rect x="366" y="790" width="44" height="26" rx="5" fill="#f8e08a"/>`
+  return svg(width, content)
 }

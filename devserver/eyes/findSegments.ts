@@ -49,12 +49,7 @@ export async function findSegments(
     small.push(...(await Promise.all(some.map(({ path }) => readRaster(path, smallPx)))))
   }
   const writing = await followWriting(stills, small, { care, signal })
-  const shapes = findShapes(small).filter(
-    shape =>
-      !writing.some(
-        text => text.first <= shape.last && shape.first <= text.last && overlap(text.box, shape.box) > 0.5,
-      ),
-  )
+  const shapes = findShapes(small, writing)
   return describe(stylesOf(writing, stills.length), shapes, { stills, range, names })
 }
 

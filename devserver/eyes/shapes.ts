@@ -14,7 +14,8 @@ const smallest = 0.004
 const largest = 0.3
 const mostShapes = 3
 
-export function findShapes(stills: Raster[]): Shape[] {
+/** Writing, with whatever it stands on, is no shape. */
+export function findShapes(stills: Raster[], writing: Omit<Shape, 'ink'>[] = []): Shape[] {
   const found: (Shape & { at: number; marks: number[] })[] = []
   for (let at = 1; at + 2 < stills.length; at++) {
     for (const { box, marks, ink } of appearing(stills, at)) {
@@ -29,7 +30,9 @@ export function findShapes(stills: Raster[]): Shape[] {
       const again = found.some(one => overlap(one.box, box) > 0.7 && looksLike(at, one.at) > 0.7)
       const wasThere =
         !again && stills.slice(0, Math.max(0, at - 2)).some((_, index) => looksLike(at, index) > 0.6)
-      if (goesAtOnce && !wasThere) found.push({ first: at, last, box, ink, at, marks })
+      const meanwhile = writing.filter(text => text.first <= last && at <= text.last)
+      const isWriting = meanwhile.reduce((sum, text) => sum + overlap(text.box, box), 0) > 0.5
+      if (goesAtOnce && !wasThere && !isWriting) found.push({ first: at, last, box, ink, at, marks })
     }
   }
   // Where shapes come and go all the time, they are the film itself.
