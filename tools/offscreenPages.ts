@@ -10,6 +10,8 @@ import type { RyHandler } from '../desktop/shell/shell'
 
 export async function startOffscreenPages(serve: RyHandler) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'offscreen-'))
+  const clear = () => rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
+  process.on('exit', clear)
   const loopback = await openLoopback(null)
   const ry = createRySites()
   loopback.addSite(ry.siteOf)
@@ -19,7 +21,8 @@ export async function startOffscreenPages(serve: RyHandler) {
     async close() {
       await offscreen.close()
       loopback.close()
-      rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
+      process.off('exit', clear)
+      clear()
     },
   }
 }

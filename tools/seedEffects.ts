@@ -74,8 +74,8 @@ async function adminClient(server: string) {
 }
 
 if (process.argv[1] && resolve(process.argv[1]) === import.meta.filename) {
-  process.on('SIGTERM', () => process.exit())
-  process.on('SIGINT', () => process.exit())
+  process.on('SIGTERM', () => process.exit(1)) // the rest follows at the next start
+  process.on('SIGINT', () => process.exit(1))
   setPriority(15) // whoever starts the application at the same time goes first
   const server = process.argv[2] ?? process.env.LUMAQUILL_SERVER ?? 'http://127.0.0.1:8800'
   try {
