@@ -10,7 +10,13 @@ import type { RyHandler } from '../desktop/shell/shell'
 
 export async function startOffscreenPages(serve: RyHandler) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'offscreen-'))
-  const clear = () => rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
+  const clear = () => {
+    try {
+      rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
+    } catch {
+      // A browser that is ending still writes there.
+    }
+  }
   process.on('exit', clear)
   const loopback = await openLoopback(null)
   const ry = createRySites()
