@@ -51,6 +51,8 @@ export type DrivenApp = {
   answerDialog(answer: string[] | number): Promise<void>
   /** Links, files and notices that went out to the system. */
   opened(): Promise<Opened[]>
+  /** A command of the browser's debugging protocol to the window's page. */
+  devtools(method: string, params?: JsonRecord): Promise<unknown>
   /** What the core wrote to its terminal. */
   output(): string
   readonly exited: Promise<number | null>
@@ -141,6 +143,7 @@ export async function attachApp(userDataDir: string): Promise<Omit<DrivenApp, 'o
     page: await drivePage(sessionOf(control)),
     userDataDir,
     answerDialog: async answer => void (await control.ask('preset', { answer })),
+    devtools: (method, params = {}) => control.ask('devtools', { method, params }),
     opened: async () => (await control.ask('opened')) as Opened[],
     async close() {
       await control.ask('quit')

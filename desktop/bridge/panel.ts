@@ -5,7 +5,7 @@ type Reply = Omit<PanelReply, 'paths'> & { paths: (string | { file: number })[] 
 const STYLE = `
   dialog { box-sizing: border-box; width: min(440px, calc(100vw - 48px)); padding: 24px; border: 1px solid #8884;
     border-radius: 14px; background: light-dark(#fff, #1f2023); color: light-dark(#181b21, #ececee);
-    font: 14px/1.5 system-ui, sans-serif; box-shadow: 0 16px 48px #0005 }
+    font-size: 14px; line-height: 1.5; box-shadow: 0 16px 48px #0005 }
   dialog::backdrop { background: #0006 }
   p { margin: 0; overflow-wrap: anywhere; white-space: pre-line }
   .message { font-weight: 600 }

@@ -180,3 +180,11 @@ test('a forced theme reaches the page', async () => {
   expect([shell.isDark(), changed.mock.calls.length]).toEqual([false, 2])
   stop()
 })
+
+test('a crashed page starts anew', async () => {
+  const { page, app } = test1
+  await page.evaluate('void (window.isOldPage = true)')
+  await app.devtools('Page.crash').catch(() => {})
+  await page.waitFor('!window.isOldPage && atStart')
+  expect(await page.evaluate(() => lumaquill.segments('p'))).toEqual(['p'])
+})

@@ -62,7 +62,7 @@ const ENGLISH = {
   open: 'Open',
   cancel: 'Cancel',
   browse: 'Browse…',
-  path: 'or type a path on the computer that runs Lumaquill',
+  path: 'Path on the computer that runs Lumaquill',
   missing: (path: string) => `There is nothing at ${path}`,
 }
 const CHINESE: typeof ENGLISH = {
@@ -71,6 +71,6 @@ const CHINESE: typeof ENGLISH = {
   open: '打开',
   cancel: '取消',
   browse: '浏览…',
-  path: '或输入运行 Lumaquill 的电脑上的路径',
+  path: '运行 Lumaquill 的电脑上的路径',
   missing: path => `找不到 ${path}`,
 }

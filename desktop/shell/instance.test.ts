@@ -68,3 +68,11 @@ test('a file cut off in mid-write stops nobody', async () => {
   writeFileSync(join(userDataDir, 'running.json'), '{"pid": 12')
   expect((await startCopy([])).own).not.toBeNull()
 })
+
+test('a port that another program holds is left to it', async () => {
+  const first = await openLoopback(null)
+  servers.push(first)
+  const other = await openLoopback(first.port)
+  servers.push(other)
+  expect(other.port).not.toBe(first.port)
+})

@@ -1,4 +1,5 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 
@@ -19,15 +20,25 @@ export function findBrowser(): string {
     if (found) return found
     throw new Error(`LUMAQUILL_BROWSER names "${wanted}", which is no program here`)
   }
-  const found = first([
-    ...NAMES.map(name => () => onPath(name)),
-    ...usualPlaces().map(file => () => runnable(file)),
-  ])
-  if (found) return found
+  const found = [...NAMES.map(onPath), ...usualPlaces().map(runnable)].filter(file => file !== null)
+  const best = found.find(file => !isSnap(file)) ?? found[0]
+  if (best) return best
   throw new Error(
     'Lumaquill draws its window with Chromium, Chrome or Edge, and found none of them. Install one, or name its program in LUMAQUILL_BROWSER.',
   )
 }
+
+// Ubuntu's Chromium lives in a snap, which may not write to hidden folders of the home: its own is open to it.
+const isSnap = (program: string) =>
+  process.platform === 'linux' &&
+  (realpathSync(program) === '/usr/bin/snap' ||
+    (statSync(program).size < 10_000 && readFileSync(program, 'latin1').includes('/snap/bin/')))
+
+/** Where a browser can keep the profile that we would put into this folder. */
+export const profileDirOf = (program: string, dir: string) =>
+  isSnap(program)
+    ? join(homedir(), 'snap/chromium/common', createHash('sha256').update(dir).digest('hex').slice(0, 16))
+    : dir
 
 /** Draws pages without a window; the small build made for that is faster than the whole browser. */
 export function findHeadlessBrowser(): { program: string; flags: string[] } {

@@ -5,7 +5,7 @@ import { FILES_KEY, LATE_CALL } from '../../bridge/wire'
 import type { WindowOptions } from '../shell'
 import { browserFlags } from './browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
-import { findBrowser } from './findBrowser'
+import { findBrowser, profileDirOf } from './findBrowser'
 import { freeProfile } from './freeProfile'
 
 export type Theme = 'system' | 'light' | 'dark'
@@ -21,6 +21,9 @@ export type HeldWindow = {
   /** The page hears that it ends and may still save; the browser writes its storage. */
   close(): Promise<void>
 }
+
+const ANSWER_MS = 30_000
+const CRASH_PAUSE_MS = 10_000
 
 const gone = () => new Error('The browser ended before its window was there')
 
@@ -39,9 +42,10 @@ export async function openHeldWindow(options: {
   lastWords: () => Promise<void>
 }): Promise<HeldWindow> {
   const { window, origin } = options
-  const profileDir = join(options.userDataDir, 'browser')
+  const program = findBrowser()
+  const profileDir = profileDirOf(program, join(options.userDataDir, 'browser'))
   await freeProfile(profileDir)
-  const browser = await startBrowser(findBrowser(), [
+  const browser = await startBrowser(program, [
     ...browserFlags(profileDir),
     // The page's storage hangs on its origin, so that stays the same whichever port we got.
     `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.port}`,
@@ -87,12 +91,24 @@ export async function openHeldWindow(options: {
     devtools.on('Target.targetInfoChanged', look)
   })
   devtools.on('Target.targetDestroyed', params => params.targetId === targetId && end())
-  await devtools.send('Target.setDiscoverTargets', { discover: true })
+  const answered = devtools.send('Target.setDiscoverTargets', { discover: true })
+  if ((await Promise.race([answered, wait(ANSWER_MS, null, { ref: false })])) === null) {
+    browser.kill()
+    throw new Error(
+      `${program} does not answer. Name another browser in LUMAQUILL_BROWSER, or set LUMAQUILL_WINDOW=address and open the window yourself.`,
+    )
+  }
   await found
   const session = await devtools.attach(targetId)
 
+  // The page starts anew, unless that is what makes it crash.
+  let crashedAt = 0
   devtools.on('Target.targetCrashed', params => {
-    if (params.targetId === targetId) void session.send('Page.reload').catch(() => {})
+    if (params.targetId !== targetId) return
+    console.error('The page crashed.')
+    if (Date.now() - crashedAt < CRASH_PAUSE_MS) return void end()
+    crashedAt = Date.now()
+    void session.send('Page.reload').catch(() => {})
   })
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === LATE_CALL) options.onLateCall(asString(payload))

@@ -5,7 +5,7 @@ import { asString, type JsonRecord } from '../../../shared/narrow'
 import type { OffscreenOptions, OffscreenPage, PixelClip, RgbaImage, RyHandler } from '../shell'
 import { browserFlags } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
-import { findHeadlessBrowser } from './findBrowser'
+import { findHeadlessBrowser, profileDirOf } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
 import { createQuickCapture } from './quickCapture'
 import type { createRySites } from './rySite'
@@ -21,7 +21,7 @@ export function createOffscreen(options: {
   serve: RyHandler
 }) {
   const { ry, port } = options
-  const profileDir = join(options.userDataDir, 'offscreen')
+  let profileDir: string | null = null
   let browser: Promise<Browser> | null = null
   const shared = ry.open(options.serve, '')
 
@@ -37,8 +37,9 @@ export function createOffscreen(options: {
   }
 
   async function start(): Promise<Browser> {
-    rmSync(profileDir, { recursive: true, force: true })
     const { program, flags } = findHeadlessBrowser()
+    profileDir = profileDirOf(program, join(options.userDataDir, 'offscreen'))
+    rmSync(profileDir, { recursive: true, force: true })
     return startBrowser(program, [
       ...browserFlags(profileDir),
       ...flags,
@@ -115,10 +116,13 @@ export function createOffscreen(options: {
       height: Math.round(size.heightPx * page.density),
     })
     const screenshot = async (clip: PixelClip) => {
+      const { x, y, width, height } = whole()
+      const isWhole = clip.x === x && clip.y === y && clip.width === width && clip.height === height
       const { data } = await tab.send('Page.captureScreenshot', {
         format: 'png',
         optimizeForSpeed: true,
-        clip: cssClip(clip, page.density),
+        // Naming the clip makes the browser lay the page out once more.
+        ...(!isWhole && { clip: cssClip(clip, page.density) }),
       })
       return Buffer.from(asString(data), 'base64')
     }
@@ -162,7 +166,7 @@ export function createOffscreen(options: {
       const running = await browser?.catch(() => null)
       running?.kill() // it keeps nothing
       await running?.exited
-      rmSync(profileDir, { recursive: true, force: true })
+      if (profileDir) rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

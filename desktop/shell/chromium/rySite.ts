@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { createRyAddress, type RyPlaces, ryToken } from '../../bridge/ryAddress'
-import type { RyHandler } from '../shell'
+import type { RyBody, RyHandler } from '../shell'
 import type { Site } from './loopback'
 
 export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; end: () => void }
@@ -51,6 +51,10 @@ export function createRySites() {
   return { siteOf, open, awaitSocket }
 }
 
+// The browser would write a copy of each film into its cache, and read at half the speed meanwhile.
+const isLong = (body: RyBody) =>
+  typeof body === 'object' && 'file' in body && body.end - body.start > 4 * 1024 * 1024
+
 async function answerRy(
   handler: RyHandler,
   host: string,
@@ -68,7 +72,7 @@ async function answerRy(
     signal: dropped.signal,
   })
   if (dropped.signal.aborted) return
-  response.writeHead(status, headers)
+  response.writeHead(status, isLong(body) ? { 'cache-control': 'no-store', ...headers } : headers)
   if (request.method === 'HEAD') return void response.end()
   if (typeof body === 'string' || body instanceof Uint8Array) return void response.end(body)
   const file = createReadStream(body.file, { start: body.start, end: body.end, highWaterMark: 256 * 1024 })
