@@ -6,7 +6,7 @@ import { type DrivenApp, withApp } from './drive'
 export type Member = 'mei' | 'ada'
 const PASSWORD = 'lumaquill'
 
-export const signedInEnvironment = (server: TestServer, member: Member = 'mei') => ({
+export const signedInEnvironment = (server: Pick<TestServer, 'address'>, member: Member = 'mei') => ({
   LUMAQUILL_SERVER: server.address,
   LUMAQUILL_MOCKUP_ROUND: 'test',
   LUMAQUILL_MOCKUP_ACCOUNT: JSON.stringify({ login: member, password: PASSWORD }),

@@ -137,8 +137,14 @@ function title(seconds: number): string {
       const since = seconds - from - index * 0.22
       if (since < 0) return ''
       const letters = `<text ${FONT} font-size="118" fill="#ffe14d" stroke="#2a1608" stroke-width="16" stroke-linejoin="round" paint-order="stroke">${word}</text>`
-      const shown = Math.min(fadeOut(seconds, to), since * 12)
-      return placed(WIDTH / 2, 330 + index * 124, 0.5 + springAt(since) / 2, -4, shown, letters)
+      return placed(
+        WIDTH / 2,
+        330 + index * 124,
+        0.5 + springAt(since) / 2,
+        -4,
+        fadeOut(seconds, to),
+        letters,
+      )
     })
     .join('')
 }

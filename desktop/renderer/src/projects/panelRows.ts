@@ -37,7 +37,10 @@ function placeOf(property: string): string {
 
 /** What the member calls the value: the effect's own name for it, else ours. */
 export const rowName = ({ property, name }: DetailRow, { fx }: Strings): string | null =>
-  name ?? (Object.hasOwn(fx.props, property) ? fx.props[property as keyof typeof fx.props] : null)
+  name ?? propertyWord(property, fx.props)
+
+const propertyWord = (property: string, words: object): string | null =>
+  Object.hasOwn(words, property) ? words[property as keyof typeof words] : null
 
 export function panelRows(
   picked: {
@@ -87,7 +90,7 @@ export function panelRows(
   }
   if (element && cutPicture) rows.push(located(textRow('picture', cutPicture), 'element'))
   if (line) {
-    const withWords = !element && (!view || isDrawn || linked !== null)
+    const withWords = line.text !== '' && !element && (!view || isDrawn || linked !== null)
     for (const row of lineRows(line, withWords)) {
       rows.push(
         isCueLine(line)
@@ -108,7 +111,11 @@ export function panelRows(
       })
     }
   }
-  for (const row of picked.rows) rows.push(located(row, 'effect'))
+  for (const row of picked.rows) {
+    // What these words name in a video is the size of a text; an effect's picture has one of its own.
+    const name = row.name ?? propertyWord(row.property, t.pic.props)
+    rows.push(located({ ...row, name }, 'effect'))
+  }
   if (picked.rows.length === 0 && canvas) {
     rows.push({
       ...textRow('canvas', `${canvas.width} × ${canvas.height}`),

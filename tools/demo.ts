@@ -1,0 +1,190 @@
+// `npm run demo`: the whole road of a video through the real application, on a sample that is drawn for it or on the
+// video named as argument. It leaves what came of it in a folder and touches nothing of the member's own.
+
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { basename, extname, join, relative, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Cue, ExportTask, QueueAnswer } from '../desktop/bridge/contract'
+import { effectsDir } from '../desktop/main/projects/projectFolders'
+import { startDevserver } from '../devserver/start'
+import { type DrivenApp, freshHome, startApp } from '../tests/drive'
+import { signedInEnvironment } from '../tests/signedIn'
+import { buildAll, repoDir } from './build'
+import { drawPlainVideo, drawSampleVideo } from './sampleVideo'
+
+const MOST_MINUTES = 20
+
+const args = process.argv.slice(2)
+const videoArgument = args.find(arg => !arg.startsWith('--'))
+const hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+const isShown = hasScreen && !args.includes('--headless')
+
+let pictures = 0
+async function step<Value>(
+  what: string,
+  work: () => Promise<Value>,
+  told = (_value: Value) => '',
+): Promise<Value> {
+  const startedMs = performance.now()
+  const value = await work()
+  const seconds = ((performance.now() - startedMs) / 1000).toFixed(1)
+  console.log(`${seconds.padStart(6)} s  ${[what, told(value)].filter(Boolean).join(': ')}`)
+  return value
+}
+
+async function demo(): Promise<void> {
+  const outDir = join(repoDir, 'demo-output', new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-'))
+  mkdirSync(outDir, { recursive: true })
+  const home = freshHome()
+  // An interrupt reaches the application too; its end fails the step under way, and everything is cleared away.
+  process.on('SIGINT', () => {})
+  let app: DrivenApp | undefined
+  await step('Built', buildAll, built => built.join(', ') || 'nothing has changed')
+  const server = await startDevserver({ port: 0, dataDir: join(home, 'server') })
+  try {
+    const video = videoArgument ? resolve(videoArgument) : join(outDir, 'Pancakes.mp4')
+    if (!videoArgument) await step('Drew a video', () => drawSampleVideo(video))
+    else if (!existsSync(video)) throw new Error(`There is no ${video}`)
+    app = await step('Started and signed in', () => startSignedIn(home, signedInEnvironment(server)))
+    await road(app, video, outDir)
+    if (app.page.errors.length > 0) console.log(`\nThe page reported:\n${app.page.errors.join('\n')}`)
+    console.log(`\nEverything is in ${relative(process.cwd(), outDir) || outDir}`)
+  } finally {
+    await app?.close()
+    await server.close()
+    rmSync(home, { recursive: true, force: true })
+  }
+}
+
+async function startSignedIn(home: string, env: Record<string, string>): Promise<DrivenApp> {
+  const { DISPLAY = '', WAYLAND_DISPLAY = '' } = process.env
+  const screen = { LUMAQUILL_HEADLESS: '', LUMAQUILL_DRIVE: '1', DISPLAY, WAYLAND_DISPLAY }
+  const app = await startApp({ home, env: { ...env, ...(isShown && screen) } })
+  if (!isShown) await app.page.look({ widthPx: 1280, heightPx: 800, theme: 'light' })
+  await app.page.waitFor(has('places'), 'the signed-in page')
+  return app
+}
+
+const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
+
+async function road(app: DrivenApp, video: string, outDir: string) {
+  const { page } = app
+  const picture = (name: string) => page.screenshot(join(outDir, `${++pictures} ${name}.png`))
+  /** For work that takes as long as it takes. */
+  async function until(code: string, what: string) {
+    const end = Date.now() + MOST_MINUTES * 60_000
+    while (!(await page.evaluate(code))) {
+      if (Date.now() > end) throw new Error(`Waited ${MOST_MINUTES} minutes for ${what}`)
+      await wait(250)
+    }
+  }
+  const titles = () =>
+    page.evaluate(() =>
+      Array.from(document.querySelectorAll<HTMLElement>('[data-ui-id="effect-pick"]'), card => card.title),
+    )
+
+  await step('Brought it in', async () => {
+    await page.click('hub-get')
+    await page.drop('project-import', [video])
+    await page.waitFor(has('run-get'), 'the project')
+  })
+  await page.click('run-get')
+  const found = await step(
+    'Found effects',
+    async () => {
+      await until(has('searching-art'), 'the search')
+      await wait(2500)
+      await picture('Looking for effects')
+      await until(`${has('seg-action')} && !${has('run-progress')}`, 'what was found')
+      if (await page.evaluate(has('run-failure'))) throw new Error(await page.text('run-failure'))
+      return titles()
+    },
+    found => found.join(', ') || 'none',
+  )
+  await picture('Found')
+  if (found.length === 0) return
+
+  // What people usually leave out is unticked; here everything is wanted.
+  for (const [index] of found.entries()) {
+    const tick = `effect-keep-${index}`
+    const isOn = `document.querySelector('[data-ui-id="${tick}"]').ariaChecked === 'true'`
+    if (!(await page.evaluate(isOn))) await page.click(tick)
+  }
+  await page.click('seg-extract')
+  await step('Extracted them', () => until(has('get-result'), 'the result'))
+  const made = await step(
+    'Made them into effects',
+    async () => {
+      await until(has('extracting-art'), 'the first effect on its way')
+      await wait(1500)
+      await picture('Making effects')
+      await until(has('done'), 'the made effects')
+      await picture('Made')
+      return page.text('done-badge')
+    },
+    made => made.replace(/\s+/g, ' '),
+  )
+
+  await step('Played them beside the video', async () => {
+    for (const [index, title] of found.entries()) {
+      await page.click(`[data-ui-id="effect-${index}"] button`)
+      await wait(1500)
+      await picture(`Beside the video - ${title.replace(/[^\p{L}\p{N} ]/gu, '')}`)
+    }
+  })
+  const projectsRoot = await page.evaluate<string, []>('window.lumaquill.projectsRoot()')
+  const effects = effectsDir(projectsRoot)
+  if (!existsSync(effects) || readdirSync(effects).length === 0)
+    throw new Error(`No effect was made: ${made}`)
+  cpSync(effects, join(outDir, 'Effects'), { recursive: true })
+
+  const plain = join(outDir, 'Another video.mp4')
+  const finished = await step('Put them on another video', () => putOnAnother(app, plain, until))
+  cpSync(finished, join(outDir, `${basename(plain, extname(plain))} with effects.mp4`))
+}
+
+/** One cue of each made effect after the other, over a video that has none. */
+async function putOnAnother(
+  { page }: DrivenApp,
+  video: string,
+  until: (code: string, what: string) => Promise<void>,
+): Promise<string> {
+  const effects = await page.evaluate(async () => {
+    const { galleryEffects, galleryRead } = window.lumaquill!
+    const installed = await galleryEffects()
+    const read = await Promise.all(installed.map(async ({ id }) => ({ id, files: await galleryRead(id) })))
+    return read.flatMap(({ id, files }) => {
+      const { cues } = JSON.parse(files?.content ?? '{"cues":[]}') as { cues: Cue[] }
+      return cues.slice(0, 1).map(cue => ({ pack: id, cue }))
+    })
+  })
+  effects.sort((a, b) => a.cue.start - b.cue.start)
+  let start = 0.5
+  const cues = effects.map(effect => {
+    const end = start + Math.min(4, effect.cue.end - effect.cue.start)
+    const item = { start, end, text: '', effect }
+    start = end + 0.3
+    return item
+  })
+  await drawPlainVideo(video, start + 0.5)
+  await page.click('hub-get')
+  await page.drop('project-import', [video])
+  await page.waitFor(has('run-get'), 'the other video')
+  const asked = await page.evaluate(async (cues: unknown[]): Promise<QueueAnswer> => {
+    const { exportVideo, localProjects } = window.lumaquill!
+    const projects = Object.entries(await localProjects())
+    const [id] = projects.find(([, { fileName }]) => fileName?.startsWith('Another video'))!
+    return exportVideo(id, 'mp4', cues, 'en', 'Another video')
+  }, cues)
+  if (!asked.ok) throw new Error(`The export was refused: ${asked.error}`)
+  const task = `(await window.lumaquill.exportsList()).find(({ id }) => id === '${asked.task}')`
+  await until(`(async () => !['queued', 'running'].includes(${task}?.state))()`, 'the export')
+  const ended = await page.evaluate<ExportTask | undefined, []>(`(async () => ${task})()`)
+  if (!ended?.path) throw new Error(`The export failed: ${ended?.error}`)
+  return ended.path
+}
+
+await demo().catch(error => {
+  console.error(`\n${error instanceof Error ? error.message : error}`)
+  process.exitCode = 1
+})
