@@ -262,7 +262,9 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
       turn: degrees(seen.turn),
     },
     ...(edge && { edge: { color: '$edge', width: rounded(edge.width) } }),
-    ...(shadow && { shadow: { ...shadow } }),
+    ...(shadow && {
+      shadow: { color: shadow.color, x: shadow.x, y: shadow.y, blur: shadow.blur },
+    }),
     ...(plate && {
       plate: {
         color: '$plate',

@@ -181,7 +181,7 @@ ${when(
   inPieces,
   `
   const first = lines.map((_, index) =>
-    lines.slice(0, index).reduce((count, line) => count + (line.text.match(${pieces}) ?? []).length, 0),
+    lines.slice(0, index).reduce((count, line) => count + ${has.by === 'letter' ? 'line.text.length' : '(line.text.match(/S+/g) ?? []).length'}, 0),
   )
 ${when(
   has.by === 'all',
@@ -192,7 +192,7 @@ ${when(
   const piecesOf = (line: Placed, index: number) =>
     [...line.text.matchAll(${pieces})].map((match, place) => {
       const left = line.left + widthOf(line.text.slice(0, match.index), line.size)
-      const at = line.at?.[place] ?? (first[index]! + place) * ${has.by === 'all' ? 'share' : "part('enter')('every')"}
+      const at = line.at?.[place] ?? (first[index]! + ${has.by === 'letter' ? 'match.index' : 'place'}) * ${has.by === 'all' ? 'share' : "part('enter')('every')"}
       const piece = { text: match[0], left, middle: left + widthOf(match[0], line.size) / 2, at }
       return { ...piece, pose: ${has.by === 'all' ? 'undefined' : "poseOf('enter', since - at)"} }
     })

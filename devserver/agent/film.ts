@@ -58,8 +58,9 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
       return Promise.all(frames.map(frame => known.get(frame)!))
     },
 
-    /** A place in full size, at several moments. */
-    close: (seconds: readonly number[], area: Area) => take(seconds.map(frameAt), area),
+    /** A place at several moments, in full size unless it would be too large to read. */
+    close: (seconds: readonly number[], area: Area, areaScale = 1) =>
+      take(seconds.map(frameAt), { ...area, scale: areaScale }),
 
     /** The area with room around it, in whole pixels and inside of the picture. */
     inside({ x, y, w, h }: Area, room: number): Area {

@@ -268,6 +268,33 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
     return fits.sort((a, b) => b.score - a.score)
   }
 
+  /** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
+  function inkOf(line: LetterLine, patch: Patch): number[] {
+    const bins = new Map<number, number[]>()
+    const [top, bottom] = [Math.floor(patch.height * 0.3), Math.ceil(patch.height * 0.7)]
+    for (let at = top * patch.width; at < bottom * patch.width; at++) {
+      const [red, green, blue] = [patch.rgb[at * 3]!, patch.rgb[at * 3 + 1]!, patch.rgb[at * 3 + 2]!]
+      const key = ((red >> 5) << 6) | ((green >> 5) << 3) | (blue >> 5)
+      const bin = bins.get(key) ?? [0, 0, 0, 0]
+      bins.set(key, [bin[0]! + 1, bin[1]! + red, bin[2]! + green, bin[3]! + blue])
+    }
+    const common = [...bins.values()]
+      .sort((a, b) => b[0]! - a[0]!)
+      .slice(0, 4)
+      .map(([count, red, green, blue]) => [red! / count!, green! / count!, blue! / count!])
+    const plain: Face = { family: 'Arial', weight: 700, italic: false }
+    const tried = (ask.known ? [ask.ink] : [ask.ink, ...common]).map(ink => {
+      compareTo(patch, () => ink)
+      const fits = startsFor(line.text, plain, patch, line).map(place =>
+        climb(line.text, plain, place, patch, 3, true),
+      )
+      return { ink, score: best(fits).score }
+    })
+    // The finder looked at more than one moment.
+    tried[0]!.score += 0.08
+    return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
+  }
+
   /** The colour of the letters in the upper and the lower half of where they now seem to be. */
   function inkUnder(text: string, { face, place }: Fit, patch: Patch): number[][] {
     const letters = drawn(text, face, place, patch.width, patch.height)
@@ -294,7 +321,8 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
   function fit(line: LetterLine): { fit: Fit; patch: Patch } {
     const { text } = line
     const small = patchOf(line, 26)
-    compareTo(small, () => ask.ink)
+    const ink = inkOf(line, small)
+    compareTo(small, () => ink)
     let faces = findFaces(line, small)
     // The first guess of the ink may be a mixture with what lies around the letters.
     compareTo(small, between(inkUnder(text, faces[0]!, small)))

@@ -21,12 +21,16 @@ const longestSeconds = 1.6
 /** All channels in pixels, as far as the edge of the thing moves by them. */
 const weightsFor = (sizePx: number) => ({ scale: sizePx / 2, x: 1, y: 1, turn: sizePx / 2 })
 
-/** The moments run from before the thing is there until it rests. `stepSeconds` is the time of a frame. */
-export function fitEntrance(
-  moments: readonly Moment[],
-  sizePx: number,
-  stepSeconds: number,
-): Entrance | null {
+type Fitting = {
+  sizePx: number
+  /** The time of a frame. */
+  stepSeconds: number
+  isOutside: (pose: Pose) => boolean
+}
+
+/** The moments run from before the thing is there until it rests. */
+export function fitEntrance(moments: readonly Moment[], fitting: Fitting): Entrance | null {
+  const { sizePx, stepSeconds, isOutside } = fitting
   const present = moments.filter(({ sure }) => sure > 0)
   const first = present[0]
   if (!first) return null
@@ -48,7 +52,7 @@ export function fitEntrance(
   const shortest = Math.max(stepSeconds, (lastMoving.seconds - first.seconds) * 0.7)
   let best: { error: number; start: number; move: Move } | undefined
   // Tiny or still outside of the picture, it was there before it could be seen.
-  for (const early of [0, 0.5, 1, 1.5, 2, 2.5, 3, 4]) {
+  for (const early of [0, 0.5, 1, 1.5, 2, 2.5, 3, 4, 5]) {
     const start = first.seconds - early * stepSeconds
     for (let seconds = shortest; seconds <= longestSeconds; seconds += stepSeconds / 2) {
       for (const [index, { name, swing, ease }] of allEases.entries()) {
@@ -59,7 +63,10 @@ export function fitEntrance(
         // Between two that are as good, the plainer one is easier to work with.
         const total = error + index * sizePx * 0.0002 + seconds * sizePx * 0.001
         if (pose.scale < -0.05 || (best && total >= best.error)) continue
-        if (early > 1 && !isHidden(pose, 1 - ease(((early - 1) * stepSeconds) / seconds), sizePx)) continue
+        if (early > 1) {
+          const last = poseWith(pose, 1 - ease(((early - 1) * stepSeconds) / seconds))
+          if (last.scale > 0.5 && !isOutside(last)) continue
+        }
         const move = { ...pose, scale: Math.max(0, pose.scale), seconds, fadeSeconds, ease: name, swing }
         best = { error: total, start, move }
       }
@@ -68,9 +75,12 @@ export function fitEntrance(
   return best ? { startSeconds: best.start, move: best.move } : { startSeconds: first.seconds, move: noMove }
 }
 
-/** Whether something could have been missed with so much of its way to go. */
-const isHidden = (pose: Pose, left: number, sizePx: number) =>
-  1 + (pose.scale - 1) * left < 0.5 || Math.hypot(pose.x, pose.y) * left > sizePx * 0.6
+const poseWith = (pose: Pose, left: number): Pose => ({
+  scale: 1 + (pose.scale - 1) * left,
+  x: pose.x * left,
+  y: pose.y * left,
+  turn: pose.turn * left,
+})
 
 /** The pose at the beginning that explains the moments best, when `left` of the way is still to go at each. */
 function solve(
@@ -113,11 +123,11 @@ function fadeOf(present: readonly Moment[], firstSeconds: number, stepSeconds: n
 }
 
 /** The same for the end, where time runs backwards: `startSeconds` is then the moment at which it is gone. */
-export function fitExit(moments: readonly Moment[], sizePx: number, stepSeconds: number): Entrance | null {
+export function fitExit(moments: readonly Moment[], fitting: Fitting): Entrance | null {
   const reversed = moments.map(moment => ({ ...moment, seconds: -moment.seconds })).reverse()
-  const found = fitEntrance(reversed, sizePx, stepSeconds)
+  const found = fitEntrance(reversed, fitting)
   // The frame in which it was seen last lasts until the next one.
-  return found && { ...found, startSeconds: -found.startSeconds + stepSeconds }
+  return found && { ...found, startSeconds: -found.startSeconds + fitting.stepSeconds }
 }
 
 /** Looks for something that repeats while the thing is at rest. */

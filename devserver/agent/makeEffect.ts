@@ -8,7 +8,7 @@ import { languageOf } from '../work'
 import { appearancesOf } from './appearances'
 import { keywordAnswer, type Made, summaryOf } from './describeMade'
 import { type EffectFiles, isStill, letterFiles, rounded, stickerFiles } from './effectFiles'
-import { type Area, createFilm, type Film, type FilmFacts } from './film'
+import { type Area, createFilm, type FilmFacts } from './film'
 import { findFolder, jsonIn } from './findFolder'
 import { type Hand, RunFailure, type Script } from './runs'
 import { type Check, seeLetters } from './seeLetters'
@@ -68,7 +68,7 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
       return { files: written, check: sight.check, made: about, png: sight.png }
     }
     async function letterEffect() {
-      const sight = await seeLetters(hand, film, folder!, seen!)
+      const sight = await seeLetters(hand, film, folder!, seen!, kind)
       const about = aboutOf(sight)
       const summary = summaryOf(about, names)
       const written = letterFiles({ ...sight, name: title, summary, kind, canvas }, names)

@@ -3,7 +3,10 @@
 import type { Raster } from '../eyes/raster'
 import { atRest, likeness, type SmallFrame, type Thing } from './trackMotion'
 
-export type Piece = { thing: Thing; word: number }
+/** `letter` counts blanks too: whoever types presses the space bar. */
+export type Piece = { thing: Thing; word: number; letter: number }
+/** A word that hardly differs from what is behind it is null. */
+export type Pieces = { letters: Piece[]; words: (Thing | null)[] }
 export type Order = {
   by: 'word' | 'letter'
   /** When each piece was there, from the first one on, in reading order. */
@@ -50,28 +53,46 @@ export function orderOf(
 
   const words = [...new Set(pieces.map(({ word }) => word))]
   const ofWord = (word: number) => arrived.filter((_, index) => pieces[index]!.word === word)
-  const within = words.map(ofWord).filter(times => times.length > 2)
-  const spreads = within.map(times => Math.max(...times) - Math.min(...times))
-  const byLetter = words.length === 1 || spreads.reduce((sum, value) => sum + value, 0) > within.length * 1.5
-  const times = byLetter
-    ? smooth
-    : words.map(word => ofWord(word).sort((a, b) => a - b)[Math.floor(ofWord(word).length / 2)]!)
-
-  const first = times[0]!
-  const since = times.map(frame => (frame - first) * stepSeconds)
-  const every = since.at(-1)! / (since.length - 1)
-  const isEven = since.every((seconds, index) => Math.abs(seconds - index * every) < stepSeconds * 2)
+  // Letters that are typed come one after the other; those of a word that grows come from its middle.
+  let [onward, apart] = [0, 0]
+  for (let index = 1; index < pieces.length; index++) {
+    if (pieces[index]!.word !== pieces[index - 1]!.word || arrived[index] === arrived[index - 1]) continue
+    apart++
+    if (arrived[index]! > arrived[index - 1]!) onward++
+  }
+  const byLetter = words.length === 1 || (apart > pieces.length * 0.3 && onward > apart * 0.75)
+  const times = byLetter ? arrived : words.map(word => middleOf(ofWord(word)))
+  // Each comes when it can be seen, not between two frames: a line through all of them tells the true pace.
+  const places = byLetter ? pieces.map(({ letter }) => letter) : words
+  const { first, every } = paceOf(times, places)
+  const isEven = times.every((time, index) => Math.abs(time - first - places[index]! * every) < 2.2)
+  const begin = isEven ? first : Math.min(...times)
   const rise = seen.map((values, index) => {
     const from = values.slice(0, arrived[index]).findLastIndex(value => value < 0.1)
     const to = values.findIndex((value, at) => at >= arrived[index]! && value > 0.85)
     return Math.max(0, to - from - 1)
   })
-  const usualRise = rise.sort((a, b) => a - b)[rise.length >> 1]!
+  const usualRise = middleOf(rise)
+  const start = Math.max(0, begin - usualRise / 2)
   return {
     by: byLetter ? 'letter' : 'word',
-    since,
-    every: isEven ? every : null,
-    startSeconds: frames[Math.max(0, first - Math.floor(usualRise / 2))]?.seconds ?? 0,
+    since: times.map(time => Math.max(0, time - begin) * stepSeconds),
+    every: isEven ? every * stepSeconds : null,
+    startSeconds: frames[0]!.seconds + start * stepSeconds,
     fadeSeconds: usualRise > 1 ? usualRise * stepSeconds : 0,
   }
+}
+
+const middleOf = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
+
+function paceOf(times: readonly number[], places: readonly number[]): { first: number; every: number } {
+  const meanOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
+  const [meanPlace, meanTime] = [meanOf(places), meanOf(times)]
+  let [both, own] = [0, 0]
+  for (const [index, time] of times.entries()) {
+    both += (places[index]! - meanPlace) * (time - meanTime)
+    own += (places[index]! - meanPlace) ** 2
+  }
+  const every = both / own
+  return { first: meanTime - every * meanPlace, every }
 }

@@ -10,22 +10,28 @@ const readPx = 1600
 /** The finder's boxes are a little larger than the letters. */
 const boxRoom = 0.2
 
-export type Writing = { area: Area; lines: LetterLine[] }
+/** `isWhole`: everything that the finder read was read again. */
+export type Writing = { area: Area; lines: LetterLine[]; isWhole: boolean }
+
+/** A moment at which all of it can be read: the finder's times may reach beyond its end. */
+export async function readableIn(film: Film, appearance: Appearance): Promise<number> {
+  const { from, to } = appearance
+  const moments = [0.62, 0.4, 0.25, 0.8].map(part => from + (to - from) * part)
+  for (const seconds of moments) if ((await readWriting(film, appearance, seconds)).isWhole) return seconds
+  return moments[0]!
+}
 
 export async function readWriting(film: Film, appearance: Appearance, seconds: number): Promise<Writing> {
   const { box, lines: known } = appearance
   const lineHeight = Math.max(...known.map(line => line.box.height)) * film.height
-  const wide = {
-    x: box.x * film.width,
-    y: box.y * film.height,
-    w: box.width * film.width,
-    h: box.height * film.height,
-  }
-  const area = film.inside(wide, lineHeight * 0.9)
-  const [picture] = await film.close([seconds], area)
-  const place = ([x, y]: Point): Point => [area.x + x * area.w, area.y + y * area.h]
-  const isSmall = Math.max(area.w, area.h) <= readPx
-  const read = picture && isSmall ? await readLines(picture) : []
+  // The finder sometimes sees only the part of a line that stands out.
+  const band = film.inside(
+    { x: 0, y: box.y * film.height, w: film.width, h: box.height * film.height },
+    lineHeight,
+  )
+  const [picture] = await film.close([seconds], band, Math.min(1, readPx / band.w))
+  const place = ([x, y]: Point): Point => [band.x + x * band.w, band.y + y * band.h]
+  const read = picture ? await readLines(picture) : []
   const found = rowsOf(
     read.map(({ text, corners }) => ({ text, corners: corners.map(place) as unknown as Quad })),
   ).filter(({ corners }) => {
@@ -45,7 +51,18 @@ export async function readWriting(film: Film, appearance: Appearance, seconds: n
           turn: 0,
         }),
       )
-  return { area, lines: lines.sort((a, b) => a.y - b.y) }
+  const height = Math.max(...lines.map(line => line.height))
+  const reach = (line: LetterLine) => (line.length * Math.abs(Math.sin(line.turn)) + line.height) / 2
+  const left = Math.min(...lines.map(line => line.x - line.length / 2))
+  const top = Math.min(...lines.map(line => line.y - reach(line)))
+  const around = {
+    x: left,
+    y: top,
+    w: Math.max(...lines.map(line => line.x + line.length / 2)) - left,
+    h: Math.max(...lines.map(line => line.y + reach(line))) - top,
+  }
+  // Plates reach far beyond their letters.
+  return { area: film.inside(around, height * 2), lines: lines.sort((a, b) => a.y - b.y), isWhole }
 }
 
 const lettersIn = (lines: readonly { text: string }[]) =>

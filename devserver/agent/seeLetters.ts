@@ -1,5 +1,6 @@
 // Looks at writing until it can be drawn again: its letters, its paint and its movement.
 
+import type { ElementKind } from '../../shared/effectFormat'
 import { hexOf, type Rgb } from '../eyes/colours'
 import type { Raster } from '../eyes/raster'
 import type { Appearance, SeenStyle } from './appearances'
@@ -10,8 +11,8 @@ import { noMove } from './fitMotion'
 import { hasChinese, ownFonts, systemFamilies } from './fonts'
 import { boxOf, type LetterLook, lookOfLetters, type PixelBox } from './letterLook'
 import { pageCode } from './pageCode'
-import type { Piece } from './pieces'
-import { readWriting, type Writing } from './readWriting'
+import type { Piece, Pieces } from './pieces'
+import { readableIn, readWriting, type Writing } from './readWriting'
 import { type Hand, RunFailure } from './runs'
 import { type Highlight, seeHighlight } from './seeHighlight'
 import { type SeenMotion, seeMotion, seeTimes } from './seeMotion'
@@ -31,10 +32,11 @@ export async function seeLetters(
   film: Film,
   project: string,
   { appearances, color }: SeenStyle,
+  kind: ElementKind,
 ): Promise<LetterSight> {
   const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
   const main = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
-  const settled = settledIn(main)
+  const settled = await readableIn(film, main)
   const empties = emptyMoments(film, main, appearances)
 
   async function fit(one: Appearance, seconds: number, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
@@ -64,30 +66,28 @@ export async function seeLetters(
   const face = { family: widest.family, weight: widest.weight, italic: widest.italic }
   const ownFont = own.find(({ family }) => family === face.family)
 
-  const [picture, empty] = await film.close([settled, ...empties.slice(0, 1)], writing.area)
-  const look = lookOfLetters({ picture: picture!, empty: empty ?? null, mask, size: widest.size })
+  const [picture, ...behind] = await film.close([settled, ...empties], writing.area)
+  // The finder may have missed the first letters: only a moment without them tells what lies behind.
+  const free = behind.findIndex(other => isFree(letters, picture!, other))
+  const empty = empties[free]
+  const look = lookOfLetters({ picture: picture!, empty: behind[free] ?? null, mask, size: widest.size })
   const drawn = grownBox(letters.box, look)
+  // A word that changes colour would look like one that comes.
+  const spoken = { from: main.from, to: main.to, base: look.fill[0] }
+  const highlight = await seeHighlight(film, writing.area, wordPixels(letters), spoken)
   const motion =
-    empties[0] === undefined
+    empty === undefined
       ? null
       : await seeMotion(film, {
-          ...{ from: main.from, to: main.to, settled, empty: empties[0] },
-          within: smallMask(film, writing.area, drawn),
-          pieces: (there, gone) => piecesOf(film, letters, there, gone),
-          maySway: true,
+          ...{ from: main.from, to: main.to, settled, empty },
+          within: smallLetters(film, letters, look),
+          pieces: (there, gone) => (highlight ? noPieces : piecesOf(film, letters, there, gone)),
+          maySway: kind !== 'regular',
         })
   const place = placeOf(lines, film, motion?.rest ?? atRest)
   const start = motion?.start ?? main.from
   const end = motion?.end ?? main.to
   const order = motion?.order ?? null
-  const highlight = order
-    ? null
-    : await seeHighlight(film, writing.area, wordPixels(letters), {
-        from: start,
-        to: end,
-        base: look.fill[0],
-      })
-
   const ordered = order && order.every === null ? order.since : null
   const cues: SeenCue[] = [
     {
@@ -105,7 +105,7 @@ export async function seeLetters(
   async function seeAgain(one: Appearance, isClose: boolean): Promise<SeenCue> {
     const coarse = { start: one.from, end: one.to, lines: one.lines.map(line => ({ text: line.text })) }
     if (!isClose) return coarse
-    const seconds = settledIn(one)
+    const seconds = await readableIn(film, one)
     const again = await fit(one, seconds, {
       ink: look.fill[0].map(Math.round),
       fonts: ownFont ? [{ family: ownFont.family, data: ownFont.data }] : [],
@@ -113,8 +113,8 @@ export async function seeLetters(
       known: face,
     })
     const other = placeOf(again.lines, film, atRest, place.align)
-    const nothing = emptyMoments(film, one, appearances)[0]
-    const within = smallMask(film, again.writing.area, grownBox(again.box, look))
+    const nothing = emptyMoments(film, one, appearances)[0] ?? empty
+    const within = smallLetters(film, again, look)
     const seen =
       nothing === undefined
         ? null
@@ -173,16 +173,28 @@ export async function seeLetters(
 /** Late enough for everything to be there, early enough for nothing to be leaving. */
 export const settledIn = ({ from, to }: Appearance) => from + (to - from) * 0.62
 
-/** The nearest moments at which nothing of the style is on the picture. */
+/** Moments at which nothing of the style is on the picture, the nearest before and after first. */
 export function emptyMoments(film: Film, { from, to }: Appearance, all: readonly Appearance[]): number[] {
   const isFree = (seconds: number) =>
     seconds >= 0 &&
     seconds < film.duration - film.stepSeconds &&
     all.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
-  const steps = Array.from({ length: 40 }, (_, index) => 0.3 + index * 0.1)
-  const before = steps.map(step => from - step).find(isFree)
-  const after = steps.map(step => to + step).find(isFree)
-  return [before, after].filter(seconds => seconds !== undefined)
+  const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1).filter(isFree)
+  const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1).filter(isFree)
+  return [before[0], after[0], before[7], after[7]].filter(seconds => seconds !== undefined)
+}
+
+function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
+  let [covered, changes] = [0, 0]
+  for (let pixel = 0; pixel < mask.length; pixel++) {
+    if (mask[pixel]! < 250) continue
+    covered++
+    const gaps = [0, 1, 2].map(channel =>
+      Math.abs(picture.rgb[pixel * 3 + channel]! - other.rgb[pixel * 3 + channel]!),
+    )
+    if (Math.max(...gaps) > 20) changes++
+  }
+  return changes > covered * 0.85
 }
 
 export const areaOf = ({ x, y }: Area, { left, top, right, bottom }: PixelBox): Area => ({
@@ -193,13 +205,20 @@ export const areaOf = ({ x, y }: Area, { left, top, right, bottom }: PixelBox): 
 })
 
 /** The letters with what is painted around them. */
-function grownBox(box: PixelBox, { stroke, plate }: LetterLook): PixelBox {
+function grownBox(box: PixelBox, { stroke, plate, shadow }: LetterLook): PixelBox {
   const edge = stroke?.width ?? 0
+  const shade = shadow ?? { x: 0, y: 0, blur: 0 }
+  const ink = {
+    left: box.left - edge,
+    top: box.top - edge,
+    right: box.right + edge,
+    bottom: box.bottom + edge,
+  }
   return {
-    left: Math.min(box.left - edge, plate?.box.left ?? box.left),
-    top: Math.min(box.top - edge, plate?.box.top ?? box.top),
-    right: Math.max(box.right + edge, plate?.box.right ?? box.right),
-    bottom: Math.max(box.bottom + edge, plate?.box.bottom ?? box.bottom),
+    left: Math.min(ink.left, ink.left + shade.x - shade.blur, plate?.box.left ?? ink.left),
+    top: Math.min(ink.top, ink.top + shade.y - shade.blur, plate?.box.top ?? ink.top),
+    right: Math.max(ink.right, ink.right + shade.x + shade.blur, plate?.box.right ?? ink.right),
+    bottom: Math.max(ink.bottom, ink.bottom + shade.y + shade.blur, plate?.box.bottom ?? ink.bottom),
   }
 }
 
@@ -220,27 +239,56 @@ export function smallMask(film: Film, area: Area, box: PixelBox): Uint8Array {
   }
   return mask
 }
+
+/** Where the letters lie in the small frames, with their outline or their plate. */
+function smallLetters(film: Film, { writing, mask, box }: Letters, look: LetterLook): Uint8Array {
+  const { area } = writing
+  if (look.plate) return smallMask(film, area, grownBox(box, look))
+  const { scale } = film
+  const width = smallSide(film.width, scale)
+  const height = smallSide(film.height, scale)
+  const small = new Uint8Array(width * height)
+  const reach = Math.ceil((look.stroke?.width ?? 0) * scale)
+  for (let pixel = 0; pixel < mask.length; pixel++) {
+    if (mask[pixel]! < 128) continue
+    const x = Math.floor((area.x + (pixel % area.w)) * scale)
+    const y = Math.floor((area.y + Math.floor(pixel / area.w)) * scale)
+    for (let row = Math.max(0, y - reach); row <= Math.min(height - 1, y + reach); row++) {
+      small.fill(255, row * width + Math.max(0, x - reach), row * width + Math.min(width, x + reach + 1))
+    }
+  }
+  return small
+}
 // The computer makes both sides of a scaled picture even.
 const smallSide = (side: number, scale: number) =>
   scale === 1 ? side : Math.max(2, Math.floor((side * scale) / 2) * 2)
 
-function piecesOf(film: Film, { lines }: Letters, settled: Raster, empty: Raster): Piece[] {
+const noPieces: Pieces = { letters: [], words: [] }
+
+function piecesOf(film: Film, { lines }: Letters, settled: Raster, empty: Raster): Pieces {
   const { scale } = film
-  let word = -1
-  return lines.flatMap(line => {
-    const starts = line.words.map(([from]) => from)
-    return line.letters.flatMap(([from, to]): Piece[] => {
-      if (starts.includes(from)) word++
-      const within = new Uint8Array(settled.widthPx * settled.heightPx)
-      for (let y = Math.floor((line.y - line.size) * scale); y < (line.y + line.size * 0.25) * scale; y++) {
-        for (let x = Math.floor((line.x + from) * scale); x < (line.x + to) * scale; x++) {
-          if (x >= 0 && y >= 0 && x < settled.widthPx) within[y * settled.widthPx + x] = 255
-        }
+  const thingIn = (line: FittedLine, [from, to]: [number, number]) => {
+    const within = new Uint8Array(settled.widthPx * settled.heightPx)
+    for (let y = Math.floor((line.y - line.size) * scale); y < (line.y + line.size * 0.25) * scale; y++) {
+      for (let x = Math.floor((line.x + from) * scale); x < (line.x + to) * scale; x++) {
+        if (x >= 0 && y >= 0 && x < settled.widthPx) within[y * settled.widthPx + x] = 255
       }
-      const thing = thingAt(settled, empty, changedPixels(settled, empty, within))
-      return thing ? [{ thing, word }] : []
+    }
+    return thingAt(settled, empty, changedPixels(settled, empty, within))
+  }
+  let word = -1
+  let before = 0
+  const letters = lines.flatMap(line => {
+    const starts = line.words.map(([from]) => from)
+    const places = [...line.text.matchAll(/\S/gu)].map(match => before + match.index)
+    before += line.text.length
+    return line.letters.flatMap((letter, index): Piece[] => {
+      if (starts.includes(letter[0])) word++
+      const thing = thingIn(line, letter)
+      return thing ? [{ thing, word, letter: places[index]! }] : []
     })
   })
+  return { letters, words: lines.flatMap(line => line.words.map(own => thingIn(line, own))) }
 }
 
 function wordPixels({ lines, mask, writing }: Letters): number[][][] {

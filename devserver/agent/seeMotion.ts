@@ -3,14 +3,16 @@
 import type { Raster } from '../eyes/raster'
 import type { Film } from './film'
 import { type Entrance, fitEntrance, fitExit, fitIdle, type Idle, noMove, withoutIdle } from './fitMotion'
-import { type Order, orderOf, type Piece } from './pieces'
+import { type Order, orderOf, type Pieces } from './pieces'
 import {
   atRest,
   changedPixels,
   follow,
+  isOutside,
   likeness,
   type Moment,
   type Pose,
+  type SmallFrame,
   type Thing,
   thingAt,
 } from './trackMotion'
@@ -34,25 +36,30 @@ export type Watched = {
   /** Full for the small pixels that may belong to it. */
   within: Uint8Array
   /** The parts that may come one by one. */
-  pieces?: (settled: Raster, empty: Raster) => Piece[]
+  pieces?: (settled: Raster, empty: Raster) => Pieces
   maySway: boolean
 }
 
 const before = 0.45
+const lookEvery = 0.25
+/** How far the finder's times may be wrong. */
+const mostWrong = 2
 const longestEntrance = 1.3
 const longestExit = 0.9
-const idleFrames = 44
+/** What sways does so within this time, or too slowly to be noticed. */
+const idleSeconds = 3.2
+const idleFrames = 26
 
 export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotion> {
-  const { from, to, settled, within } = watched
+  const { settled, within } = watched
   const { frameAt, stepSeconds, scale } = film
   const [settledFrame, emptyFrame] = [frameAt(settled), frameAt(watched.empty)]
   const [there, gone] = await film.small([settledFrame, emptyFrame])
   const empty = gone!.picture
   const thing = thingAt(there!.picture, empty, changedPixels(there!.picture, empty, within))
   const still: SeenMotion = {
-    start: from,
-    end: to,
+    start: watched.from,
+    end: watched.to,
     enter: noMove,
     leave: noMove,
     idle: null,
@@ -60,6 +67,10 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     order: null,
   }
   if (!thing) return still
+
+  const pieces = watched.pieces?.(there!.picture, empty) ?? { letters: [], words: [] }
+  const parts = pieces.letters.map(piece => piece.thing)
+  const { from, to } = await extentOf(film, watched, [thing, ...parts], empty)
 
   // Fast films are followed in every second frame.
   const stride = Math.max(1, Math.round(film.fps / 32))
@@ -69,16 +80,21 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     for (let frame = frameAt(first); frame <= frameAt(last); frame += stride) frames.push(frame)
     return frames
   }
-  const enterFrames = between(from - before, Math.min(settled, from + longestEntrance))
+  const soon = Math.min(settled, from + longestEntrance)
+  const [early] = await film.small([frameAt(soon)])
+  const { sure, opacity } = likeness(thing, early!.picture, empty, atRest)
+  // Long texts are typed for longer than anything else takes to come.
+  const enterFrames = between(from - before, sure * opacity > 0.85 ? soon : settled)
   const leaveFrames = between(Math.max(settled, to - longestExit), to + before)
   const [entering, leaving] = await Promise.all([film.small(enterFrames), film.small(leaveFrames)])
 
   // What sways must be known first: everything else is measured against it.
   let idle: ReturnType<typeof fitIdle> = null
   if (watched.maySway) {
-    const [first, last] = [from + 0.75, to - 0.5]
-    const every = Math.max(stride, Math.ceil((frameAt(last) - frameAt(first)) / idleFrames))
-    const frames = between(first, last).filter((_, index) => (index * stride) % every < stride)
+    const last = Math.min(to - 0.5, Math.max(settled + 0.2, from + 0.75 + idleSeconds))
+    const first = Math.max(from + 0.75, last - idleSeconds)
+    const every = Math.max(1, Math.ceil(between(first, last).length / idleFrames))
+    const frames = between(first, last).filter((_, index) => index % every === 0)
     const calm = frames.length > 11 ? await film.small(frames) : []
     const later = follow(
       thing,
@@ -93,10 +109,20 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   const swayed = (moments: Moment[]) => (idle ? withoutIdle(moments, idle.idle, from) : moments)
   const cameBack = swayed(follow(thing, entering.toReversed(), empty)).reverse()
   const wentOn = swayed(follow(thing, leaving, empty))
-  const entrance = fitEntrance(cameBack, thing.size, step)
-  const exit = fitExit(wentOn, thing.size, step)
-  const order = orderIn(watched, { thing, settled: there!.picture, empty, frames: entering, step })
-
+  const fitting = {
+    sizePx: thing.size,
+    stepSeconds: step,
+    isOutside: (pose: Pose) => isOutside(thing, empty, pose),
+  }
+  const entrance = fitEntrance(cameBack, fitting)
+  const exit = fitExit(wentOn, fitting)
+  let order = orderOf(pieces.letters, entering, empty, step)
+  let enter = entrance?.move ?? noMove
+  if (order) {
+    enter = { ...noMove, fadeSeconds: order.fadeSeconds }
+    const known = order.by === 'word' ? wordByWord(pieces, entering, empty, step) : null
+    if (known) ({ order, enter } = known)
+  }
   const start = order?.startSeconds ?? entrance?.startSeconds ?? from
   const end = exit?.startSeconds ?? to
   const inVideo = <P extends Pose>(pose: P): P => ({ ...pose, x: pose.x / scale, y: pose.y / scale })
@@ -104,7 +130,7 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   return {
     start: Math.max(0, snapped(start)),
     end: Math.max(snapped(start) + 2 * stepSeconds, snapped(end)),
-    enter: order ? { ...noMove, fadeSeconds: order.fadeSeconds } : entrance ? inVideo(entrance.move) : noMove,
+    enter: inVideo(enter),
     leave: exit ? inVideo(exit.move) : noMove,
     // It was measured from the beginning that the finder told.
     idle: idle && {
@@ -116,19 +142,72 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   }
 }
 
-function orderIn(
-  { pieces }: Watched,
-  seen: {
-    thing: Thing
-    settled: Raster
-    empty: Raster
-    frames: Awaited<ReturnType<Film['small']>>
-    step: number
-  },
-): Order | null {
-  const { settled, empty, frames, step } = seen
-  const all = pieces?.(settled, empty) ?? []
-  return all.length > 1 ? orderOf(all, frames, empty, step) : null
+/** Each word comes in the same way, in its own moment: the one that is seen best shows how. */
+function wordByWord(
+  { words }: Pieces,
+  frames: readonly SmallFrame[],
+  empty: Raster,
+  stepSeconds: number,
+): { order: Order; enter: Entrance['move'] } | null {
+  const seen = words.flatMap((thing, place) => {
+    if (!thing) return []
+    const moments = follow(thing, frames.toReversed(), empty).reverse()
+    const isGone = (pose: Pose) => isOutside(thing, empty, pose)
+    const entrance = fitEntrance(moments, { sizePx: thing.size, stepSeconds, isOutside: isGone })
+    return entrance ? [{ place, size: thing.count * thing.size, ...entrance }] : []
+  })
+  if (seen.length < words.length || seen.length < 2) return null
+  const clearest = seen.reduce((one, other) => (other.size > one.size ? other : one))
+  const starts = seen.map(({ startSeconds }) => startSeconds)
+  const every = (starts.at(-1)! - starts[0]!) / (starts.length - 1)
+  const isEven = starts.every(
+    (start, index) => Math.abs(start - starts[0]! - index * every) < stepSeconds * 2.2,
+  )
+  const order: Order = {
+    by: 'word',
+    since: starts.map(start => Math.max(0, start - starts[0]!)),
+    every: isEven ? every : null,
+    startSeconds: starts[0]!,
+    fadeSeconds: clearest.move.fadeSeconds,
+  }
+  return { order, enter: clearest.move }
+}
+
+/** From when to when it is there, give or take a quarter of a second: the finder only looked at single stills. */
+async function extentOf(
+  film: Film,
+  { from, to, settled }: Pick<Watched, 'from' | 'to' | 'settled'>,
+  [thing, ...parts]: Thing[],
+  empty: Raster,
+): Promise<{ from: number; to: number }> {
+  const walk = async (limit: number, way: 1 | -1) => {
+    const count = Math.floor(Math.abs(limit - settled) / lookEvery)
+    const times = Array.from({ length: count }, (_, index) => settled + way * (index + 1) * lookEvery)
+    let last = settled
+    for (let index = 0; index < times.length; index += 8) {
+      const some = times.slice(index, index + 8)
+      const frames = await film.small(some.map(film.frameAt))
+      for (const [place, { picture }] of frames.entries()) {
+        if (isSeen(picture)) last = some[place]!
+        // One frame may be lost to a flash.
+        else if (Math.abs(some[place]! - last) > lookEvery * 1.5) return last
+      }
+    }
+    return last
+  }
+  function isSeen(picture: Raster): boolean {
+    const fits = (part: Thing) => {
+      const { sure, opacity } = likeness(part, picture, empty, atRest)
+      return sure > 0.6 && opacity > 0.5
+    }
+    // One letter may look like something behind it.
+    return fits(thing!) || parts.filter(fits).length > Math.max(1, parts.length * 0.2)
+  }
+  const [first, last] = await Promise.all([
+    walk(Math.max(0, from - mostWrong), -1),
+    walk(Math.min(film.duration, to + mostWrong), 1),
+  ])
+  return { from: first, to: last }
 }
 
 /** The first and the last moment of a further appearance of something that is known already. */
@@ -136,27 +215,26 @@ export async function seeTimes(
   film: Film,
   watched: Pick<Watched, 'from' | 'to' | 'settled' | 'empty' | 'within'>,
 ): Promise<{ start: number; end: number }> {
-  const { from, to } = watched
   const { frameAt, stepSeconds } = film
   const [there, gone] = await film.small([watched.settled, watched.empty].map(frameAt))
   const empty = gone!.picture
   const thing = thingAt(there!.picture, empty, changedPixels(there!.picture, empty, watched.within))
-  if (!thing) return { start: from, end: to }
-  const around = (seconds: number) => Array.from({ length: 16 }, (_, index) => frameAt(seconds) - 8 + index)
-  const isThere = async (seconds: number) => {
-    const frames = await film.small(
-      around(seconds).map(frame => frameAt(frame * stepSeconds + stepSeconds / 2)),
+  if (!thing) return { start: watched.from, end: watched.to }
+  const { from, to } = await extentOf(film, watched, [thing], empty)
+  const count = Math.ceil(lookEvery * 1.2 * film.fps)
+  const near = (seconds: number, way: 1 | -1) =>
+    film.small(
+      Array.from({ length: count }, (_, index) =>
+        frameAt(seconds + way * index * stepSeconds + stepSeconds / 2),
+      ),
     )
-    return frames.map(({ seconds: at, picture }) => {
+  const lastSeen = (frames: Awaited<ReturnType<Film['small']>>) => {
+    const missed = frames.findIndex(({ picture }) => {
       const { sure, opacity } = likeness(thing, picture, empty, atRest)
-      return { at, isThere: sure > 0.35 && opacity >= 0.5 }
+      return !(sure > 0.35 && opacity >= 0.5)
     })
+    return frames[missed > 0 ? missed - 1 : missed === 0 ? 0 : frames.length - 1]!.seconds
   }
-  const [begin, finish] = await Promise.all([isThere(from), isThere(to)])
-  const lastAway = begin.findLast(frame => !frame.isThere)
-  const lastThere = finish.findLast(frame => frame.isThere)
-  return {
-    start: lastAway && lastAway !== begin.at(-1) ? lastAway.at + stepSeconds : from,
-    end: lastThere && lastThere !== finish.at(-1) ? lastThere.at + stepSeconds : to,
-  }
+  const [before, after] = await Promise.all([near(from, -1), near(to, 1)])
+  return { start: lastSeen(before), end: lastSeen(after) + stepSeconds }
 }

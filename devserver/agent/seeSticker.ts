@@ -2,6 +2,7 @@ import type { SeenStyle } from './appearances'
 import { cutSticker } from './cutSticker'
 import type { SeenCue, SeenSticker } from './effectFiles'
 import type { Film } from './film'
+import type { PixelBox } from './letterLook'
 import { type Hand, RunFailure } from './runs'
 import { areaOf, type Check, emptyMoments, settledIn, smallMask } from './seeLetters'
 import { seeMotion, seeTimes } from './seeMotion'
@@ -18,10 +19,25 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
   const { x, y, width, height } = main.box
   const seen = { x: x * film.width, y: y * film.height, w: width * film.width, h: height * film.height }
   const empties = emptyMoments(film, main, appearances)
-  // The finder looks at small stills, and what sways needs room.
-  const area = film.inside(seen, Math.max(seen.w, seen.h) * 0.3)
-  const [picture, ...behind] = await film.close([settled, ...empties], area)
-  const sticker = await cutSticker(picture!, behind)
+  // The finder looks at small stills, and may have seen a part of it only.
+  let area = film.inside(seen, Math.max(seen.w, seen.h) * 0.3)
+  let sticker = await cut()
+  for (let tries = 0; tries < 2 && sticker && isCutOff(sticker.box); tries++) {
+    area = film.inside(area, Math.max(area.w, area.h) * 0.4)
+    sticker = (await cut()) ?? sticker
+  }
+  async function cut() {
+    const [picture, ...behind] = await film.close([settled, ...empties], area)
+    return cutSticker(picture!, behind.slice(0, 2))
+  }
+  function isCutOff(box: PixelBox) {
+    return (
+      (box.left < 2 && area.x > 0) ||
+      (box.top < 2 && area.y > 0) ||
+      (box.right > area.w - 2 && area.x + area.w < film.width) ||
+      (box.bottom > area.h - 2 && area.y + area.h < film.height)
+    )
+  }
   if (!sticker) {
     throw new RunFailure('agent-failed', 'the sticker cannot be told from the video behind it')
   }

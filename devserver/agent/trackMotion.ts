@@ -18,6 +18,7 @@ export type Thing = {
   points: Float32Array
   count: number
   middle: { x: number; y: number }
+  half: { x: number; y: number }
   /** How much the thing differs from what lies behind it. */
   energy: number
   size: number
@@ -46,7 +47,15 @@ export function thingAt(settled: Raster, empty: Raster, marks: readonly number[]
   }
   if (kept.length < 12 || energy / kept.length < 250) return null
   const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
-  return { points, count: kept.length, middle, energy, size: Math.max(right - left, bottom - top) }
+  const half = { x: (right - left) / 2, y: (bottom - top) / 2 }
+  return { points, count: kept.length, middle, half, energy, size: Math.max(right - left, bottom - top) }
+}
+
+/** Whether hardly anything of it is on the picture in that pose. */
+export function isOutside({ middle, half }: Thing, { widthPx, heightPx }: Raster, pose: Pose): boolean {
+  const [x, y] = [middle.x + pose.x, middle.y + pose.y]
+  const [reachX, reachY] = [half.x * pose.scale * 0.8, half.y * pose.scale * 0.8]
+  return x + reachX < 0 || y + reachY < 0 || x - reachX > widthPx || y - reachY > heightPx
 }
 
 /** How much of the change in a frame the thing explains when it is in that pose, and how opaque it is then. */
