@@ -1,7 +1,7 @@
 // Beside the players: what the member has picked, how its making goes, and every value of it that can go into the
 // chat.
 import { ArrowRight, Ellipsis, MessageSquare, Plus, RotateCw } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import { cn } from '../../../../kits/cn'
 import type {
@@ -296,7 +296,7 @@ export function PropertyRow(props: { row: PanelRow; name: string | null; control
   )
 }
 
-export function TextList(props: {
+export const TextList = memo(function TextList(props: {
   lines: ResultLine[]
   model: ResultModel
   picked: ResultLine | null
@@ -327,4 +327,4 @@ export function TextList(props: {
       ))}
     </div>
   )
-}
+})

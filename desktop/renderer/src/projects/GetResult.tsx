@@ -1,5 +1,5 @@
 // A video beside the effects that were found in it: first how they are made, then the effects themselves.
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import { cn } from '../../../../kits/cn'
 import type { EffectView, ExportTask, Project, ResultLine } from '../../../bridge/contract'
@@ -100,12 +100,18 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
     return typeof drawing === 'object' ? drawing : null
   }, [current.isLone, view, packs, failures, picks])
 
+  // Work under way draws the screen several times a second; the player and long lists of lines need not follow.
+  const pickLine = useCallback(
+    (line: ResultLine) => {
+      setPicked({ kind: 'line', id: line.id, style: model.byLine.get(line.id)?.style.id ?? null })
+      player.current?.jump(line)
+    },
+    [model],
+  )
+  const noteSize = useCallback((width: number, height: number) => setCanvas({ width, height }), [])
+
   if (!read) return null
 
-  function pickLine(line: ResultLine) {
-    setPicked({ kind: 'line', id: line.id, style: model.byLine.get(line.id)?.style.id ?? null })
-    player.current?.jump(line)
-  }
   function pickStyle(styleId: string) {
     const picked = model.styles.find(({ style }) => style.id === styleId)
     if (!picked) return
@@ -190,7 +196,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
               solo={sample}
               own={own}
               drawn={drawn}
-              onSize={(width, height) => setCanvas({ width, height })}
+              onSize={noteSize}
               extracting={extracting()}
             />
             <EffectTray
