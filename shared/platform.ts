@@ -151,10 +151,10 @@ function labelFonts(system: System, env: Env): string[] {
       ].map(name => posix.join('/System/Library/Fonts', name))
     case 'linux':
       return [
-        'truetype/droid/DroidSansFallbackFull.ttf',
         'opentype/noto/NotoSansCJK-Regular.ttc',
         'noto-cjk/NotoSansCJK-Regular.ttc',
         'google-noto-cjk/NotoSansCJK-Regular.ttc',
+        'truetype/droid/DroidSansFallbackFull.ttf',
         'truetype/dejavu/DejaVuSans.ttf',
       ].map(name => posix.join('/usr/share/fonts', name))
   }

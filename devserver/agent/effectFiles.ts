@@ -22,6 +22,7 @@ export type SeenLetters = Seen & {
   font: { family: string; file?: string; weight: number; italic: boolean }
   size: number
   spacing: number
+  wordSpacing: number
   colors: [string, string]
   edge: { color: string; width: number } | null
   shadow: { color: string; x: number; y: number; blur: number } | null
@@ -73,6 +74,7 @@ const words = {
       color: 'Color',
       'color-below': 'Color below',
       'letter-spacing': 'Letter spacing',
+      'word-spacing': 'Word spacing',
       'line-height': 'Line height',
       align: 'Alignment',
       x: 'Across',
@@ -123,6 +125,7 @@ const words = {
       color: '颜色',
       'color-below': '下部颜色',
       'letter-spacing': '字距',
+      'word-spacing': '词距',
       'line-height': '行高',
       align: '对齐',
       x: '横向位置',
@@ -156,6 +159,7 @@ const units: Record<string, string> = {
   ),
   ...Object.fromEntries(['seconds', 'fade', 'every'].map(name => [name, 's'])),
   'letter-spacing': 'em',
+  'word-spacing': 'em',
   turn: '°',
 }
 
@@ -254,6 +258,7 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
       color: '$ink',
       ...(isGradient && { 'color-below': '$below' }),
       'letter-spacing': rounded(calm(seen.spacing, 0.006), 3),
+      'word-spacing': rounded(calm(seen.wordSpacing, 0.03), 2),
       'line-height': rounded(seen.lineHeight, 3),
       align: seen.align,
       x: rounded(seen.x),

@@ -116,6 +116,7 @@ export function letterSource(has: LetterFeatures): string {
     fontWeight: text('weight'),
     fontStyle: text('style'),
     letterSpacing: \`\${text('letter-spacing')}em\`,
+    wordSpacing: \`\${text('word-spacing')}em\`,
     whiteSpace: 'pre' as const,`
 
   return `import { useCurrentFrame, useVideoConfig } from 'remotion'
@@ -141,6 +142,7 @@ export function Effect({ cue }: { cue: Cue }) {
   const widthOf = (words: string, size: number) => {
     pen.font = \`\${text('style')} \${text('weight')} 100px \${family}\`
     pen.letterSpacing = \`\${text('letter-spacing') * 100}px\`
+    pen.wordSpacing = \`\${text('word-spacing') * 100}px\`
     return (pen.measureText(words).width * size) / 100
   }
   const rows: Line[] = cue.lines ?? []
@@ -181,7 +183,7 @@ ${when(
   inPieces,
   `
   const first = lines.map((_, index) =>
-    lines.slice(0, index).reduce((count, line) => count + ${has.by === 'letter' ? 'line.text.length' : '(line.text.match(/S+/g) ?? []).length'}, 0),
+    lines.slice(0, index).reduce((count, line) => count + ${has.by === 'letter' ? 'line.text.length' : '(line.text.match(/\\S+/g) ?? []).length'}, 0),
   )
 ${when(
   has.by === 'all',

@@ -26,8 +26,9 @@ export type FittedLine = {
   weight: number
   italic: boolean
   size: number
-  /** In em. */
+  /** In em, as the next one. */
   spacing: number
+  wordSpacing: number
   /** Where the baseline begins, in source pixels. */
   x: number
   y: number
@@ -65,8 +66,8 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
     rgb: Uint8ClampedArray
   }
   type Face = { family: string; weight: number; italic: boolean }
-  /** Middle of the advance and of the letters' height, in patch pixels; spacing in em. */
-  type Place = { x: number; y: number; size: number; spacing: number }
+  /** Middle of the advance and of the letters' height, in patch pixels; spacing and the gap added between words in em. */
+  type Place = { x: number; y: number; size: number; spacing: number; gap: number }
   type Fit = { face: Face; place: Place; score: number }
 
   const frame = frames[0]!
@@ -154,12 +155,13 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
   // The size comes by scaling: a font of another size would have to be looked up and measured anew.
   const EM = 100
   let shown = ''
-  function take(face: Face, spacing: number) {
-    const key = `${face.family} ${face.weight} ${face.italic} ${spacing}`
+  function take(face: Face, spacing: number, gap: number) {
+    const key = `${face.family} ${face.weight} ${face.italic} ${spacing} ${gap}`
     if (key === shown) return
     shown = key
     pen.font = fontOf(face, EM)
     pen.letterSpacing = `${spacing * EM}px`
+    pen.wordSpacing = `${gap * EM}px`
   }
 
   function drawn(text: string, face: Face, place: Place, width: number, height: number): Uint8ClampedArray {
@@ -168,7 +170,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       canvas.height = height
       shown = ''
     }
-    take(face, place.spacing)
+    take(face, place.spacing, place.gap)
     const scale = place.size / EM
     const box = pen.measureText(text)
     const baseline = place.y + ((box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2) * scale
@@ -207,8 +209,16 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
   ): Fit {
     let place = start
     let score = scoreOf(text, face, place, patch)
-    const steps = { x: start.size * 0.08, y: start.size * 0.08, size: start.size * 0.05, spacing: 0.02 }
-    const names = (['size', 'x', 'y', 'spacing'] as const).filter(name => withSpacing || name !== 'spacing')
+    const steps = {
+      x: start.size * 0.08,
+      y: start.size * 0.08,
+      size: start.size * 0.05,
+      spacing: 0.02,
+      gap: 0.06,
+    }
+    const names: (keyof Place)[] = ['size', 'x', 'y']
+    if (withSpacing) names.push('spacing')
+    if (withSpacing && text.includes(' ')) names.push('gap')
     for (let round = 0; round < rounds; round++) {
       let isBetter = false
       for (const name of names) {
@@ -230,7 +240,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
 
   /** Sizes at which the words are as wide as the ink, as far as that can be told. */
   function startsFor(text: string, face: Face, patch: Patch, line: LetterLine): Place[] {
-    take(face, 0)
+    take(face, 0, 0)
     const box = pen.measureText(text)
     const { width, height, likeness, perPx } = patch
     const columns = new Float32Array(width)
@@ -240,7 +250,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
     while (left < right && columns[left]! < least) left++
     while (right > left && columns[right]! < least) right--
     const inkWidth = box.actualBoundingBoxRight + box.actualBoundingBoxLeft
-    const middle = { y: height / 2, spacing: 0 }
+    const middle = { y: height / 2, spacing: 0, gap: 0 }
     const bySize = (wanted: number, x: number): Place => ({ ...middle, x, size: (wanted / inkWidth) * EM })
     return [
       bySize(right + 1 - left, (left + right + 1) / 2),
@@ -333,11 +343,12 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
 
     const large = patchOf(line, 90)
     const grow = large.perPx / small.perPx
-    const enlarged = ({ x, y, size, spacing }: Place): Place => ({
+    const enlarged = ({ x, y, size, spacing, gap }: Place): Place => ({
       x: (x - small.width / 2) * grow + large.width / 2,
       y: (y - small.height / 2) * grow + large.height / 2,
       size: size * grow,
       spacing,
+      gap,
     })
     compareTo(large, between(inkUnder(text, { ...faces[0]!, place: enlarged(faces[0]!.place) }, large)))
     const closest = faces
@@ -357,7 +368,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
     const { face, place, score } = found
     const { perPx } = patch
     const size = place.size / perPx
-    take(face, place.spacing)
+    take(face, place.spacing, place.gap)
     const box = pen.measureText(line.text)
     const perEm = size / EM
     const across = (place.x - patch.width / 2) / perPx - (box.width / 2) * perEm
@@ -373,6 +384,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
     brush.rotate(line.turn)
     brush.font = fontOf(face, size)
     brush.letterSpacing = `${place.spacing * size}px`
+    brush.wordSpacing = `${place.gap * size}px`
     brush.fillText(line.text, 0, 0)
     brush.restore()
 
@@ -386,6 +398,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       ...face,
       size,
       spacing: place.spacing,
+      wordSpacing: place.gap,
       x,
       y,
       width: box.width * perEm,

@@ -146,6 +146,7 @@ export async function seeLetters(
     font: { ...face, ...(ownFont && { file: ownFont.file }) },
     size: widest.size,
     spacing: widest.spacing,
+    wordSpacing: widest.wordSpacing,
     colors: [hexOf(look.fill[0]), hexOf(look.fill[1])],
     edge: stroke && { color: hexOf(stroke.color), width: stroke.width },
     shadow: shadow && { ...shadow, color: `rgba(0, 0, 0, ${shadow.opacity})` },

@@ -1,11 +1,12 @@
 import type { SeenStyle } from './appearances'
 import { cutSticker } from './cutSticker'
 import type { SeenCue, SeenSticker } from './effectFiles'
-import type { Film } from './film'
+import type { Area, Film } from './film'
 import type { PixelBox } from './letterLook'
 import { type Hand, RunFailure } from './runs'
 import { areaOf, type Check, emptyMoments, settledIn, smallMask } from './seeLetters'
 import { seeMotion, seeTimes } from './seeMotion'
+import { changedPixels } from './trackMotion'
 
 export type StickerSight = Omit<SeenSticker, 'name' | 'summary' | 'kind' | 'canvas'> & {
   png: Buffer
@@ -18,7 +19,7 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
   const settled = settledIn(main)
   const { x, y, width, height } = main.box
   const seen = { x: x * film.width, y: y * film.height, w: width * film.width, h: height * film.height }
-  const empties = emptyMoments(film, main, appearances)
+  const empties = await withoutIt(film, film.inside(seen, 0), settled, emptyMoments(film, main, appearances))
   // The finder looks at small stills, and may have seen a part of it only.
   let area = film.inside(seen, Math.max(seen.w, seen.h) * 0.3)
   let sticker = await cut()
@@ -28,7 +29,7 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
   }
   async function cut() {
     const [picture, ...behind] = await film.close([settled, ...empties], area)
-    return cutSticker(picture!, behind.slice(0, 2))
+    return cutSticker(picture!, behind)
   }
   function isCutOff(box: PixelBox) {
     return (
@@ -81,4 +82,12 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
     cues: cues.sort((a, b) => a.start - b.start),
     check: { seconds: settled, box: place },
   }
+}
+
+/** Of the moments, the two at which the place looks least like the sticker: the finder may have seen it late. */
+async function withoutIt(film: Film, area: Area, settled: number, moments: number[]): Promise<number[]> {
+  const [picture, ...others] = await film.close([settled, ...moments], area)
+  const changes = others.map(other => changedPixels(picture!, other).length)
+  const most = Math.max(...changes)
+  return moments.filter((_, index) => changes[index]! > most * 0.85).slice(0, 2)
 }
