@@ -9,9 +9,11 @@ import { createAgent, type RunVersions } from './createAgent'
 let root: string
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'agent-'))
+  vi.stubEnv('HOME', root)
 })
 afterEach(() => {
   vi.useRealTimers()
+  vi.unstubAllEnvs()
   rmSync(root, { recursive: true, force: true })
 })
 

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
 import { createHands, type HandsMachine } from './hands'
 import { workspaceParts } from './workspacePaths'
@@ -24,8 +24,12 @@ beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'hands-'))
   root = join(dir, 'root')
   mkdirSync(root)
+  vi.stubEnv('HOME', dir) // the profile of whoever runs the tests may do anything
 })
-afterEach(() => rmSync(dir, { recursive: true, force: true }))
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(dir, { recursive: true, force: true })
+})
 
 const put = (path: string, text: string | Buffer = '') => {
   mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -292,14 +296,12 @@ describe('run_command', () => {
 
   test('is ended with everything it started, and keeps the end of its output', async () => {
     const { call } = open()
-    const started = Date.now()
-    const killed = await call('run_command', { command: 'echo $$; sleep 60 & sleep 60', timeout: 1 })
-    expect(Date.now() - started).toBeLessThan(15_000)
-    const { exitCode, output } = killed.json as { exitCode: null; output: string }
-    expect(exitCode).toBeNull()
-    expect(output).toMatch(/\n\[killed after 1 s\]$/)
-    const group = Number.parseInt(output, 10)
-    await expect.poll(() => isRunning(-group)).toBe(false)
+    const beating = '(while :; do date +%N > beat; sleep 0.02; done) & echo begun; sleep 60'
+    const killed = await call('run_command', { command: beating, timeout: 1 })
+    expect(killed.json).toMatchObject({ exitCode: null, output: 'begun\n\n[killed after 1 s]' })
+    const last = textOf('beat')
+    await new Promise(resolve => setTimeout(resolve, 200))
+    expect(textOf('beat')).toBe(last)
 
     const long = await call('run_command', {
       command: 'for i in {1..9000}; do printf 总图总图总图; done; printf end',
@@ -330,12 +332,3 @@ describe('run_command', () => {
     )
   })
 })
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
-}

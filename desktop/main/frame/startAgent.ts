@@ -1,5 +1,6 @@
 import { agentHandlers } from '../agent/agentHandlers'
 import { createAgent } from '../agent/createAgent'
+import { describedByMaker } from '../agent/describedByMaker'
 import { createMakeEffectApi } from '../agent/makeEffectApi'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
@@ -36,7 +37,7 @@ export function startAgent(
     folderOf: projects.folderOf,
     ensureBuilt: effects.ensureBuilt,
     savedSegments: id => finder.savedSegments(id)?.segments ?? [],
-    describedByMaker: () => {},
+    describedByMaker,
     wakeHands: agent.wakeHands,
     localAi: { isOn: () => false, apply: async () => {} },
   })
