@@ -39,7 +39,7 @@ const pixel = ({ width, data }: RgbaImage, x: number, y: number) => [
 test('pictures have exactly the asked size, and empty places stay transparent', async () => {
   const page = await openPage('', { widthPx: 101, heightPx: 75, density: 2 })
   // The later ones are taken in the quicker way.
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < 4; round++) {
     const picture = await page.captureRgba()
     expect([picture.width, picture.height, picture.data.length]).toEqual([202, 150, 202 * 150 * 4])
     expect([pixel(picture, 40, 60), pixel(picture, 18, 60)]).toEqual([
@@ -65,13 +65,15 @@ test('both ways of taking a picture agree, or the slower one is used', async () 
   ]
   for (const body of bodies) {
     const page = await openPage(body)
-    await page.captureRgba()
-    const quick = await page.captureRgba()
+    const pictures = [await page.captureRgba(), await page.captureRgba(), await page.captureRgba()]
     const { data, info } = await sharp(await page.capturePng())
       .ensureAlpha()
       .raw()
       .toBuffer({ resolveWithObject: true })
-    expect(looksSame(quick, { ...info, data }), body).toBe(true)
+    expect(
+      pictures.every(picture => looksSame(picture, { ...info, data })),
+      body,
+    ).toBe(true)
     await page.close()
   }
 })

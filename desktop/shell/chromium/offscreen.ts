@@ -7,7 +7,7 @@ import { browserFlags } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findHeadlessBrowser, profileDirOf } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
-import { createQuickCapture } from './quickCapture'
+import { createQuickCapture, newProof, type Proof } from './quickCapture'
 import type { createRySites } from './rySite'
 
 /**
@@ -23,6 +23,7 @@ export function createOffscreen(options: {
   const { ry, port } = options
   let profileDir: string | null = null
   let browser: Promise<Browser> | null = null
+  const proofs = new Map<string, Proof>()
   const shared = ry.open(options.serve, '')
 
   function started(): Promise<Browser> {
@@ -134,7 +135,9 @@ export function createOffscreen(options: {
 
     return {
       async load(address) {
-        quick.forget()
+        const proof = proofs.get(address) ?? newProof()
+        proofs.set(address, proof)
+        quick.begin(proof)
         await loadPage(tab, session.toAddress(address))
       },
       evaluate: code => evaluateIn(tab, code),

@@ -6,15 +6,20 @@ import { type DevtoolsSession, evaluateIn } from './devtools'
 
 // A screenshot is drawn, read back, packed as PNG, turned into text and all of that undone again. A page can also
 // draw its element into a canvas and send just the pixels that are not empty, for about half the work. The browser
-// calls that way experimental, so every page has to prove now and then that both give the same picture.
+// calls that way experimental, so every page has to prove now and then that both give the same picture. A page keeps
+// to one way: its pictures are compared with each other.
+
+/** What is known of one address: whether it may draw itself, and when it has to prove it again. */
+export type Proof = { failed: boolean; pictures: number; nextAt: number }
+export const newProof = (): Proof => ({ failed: false, pictures: 0, nextAt: 1 })
 
 type QuickCapture = {
   /** Null when this page has to be captured by screenshot. */
   capture(clip: PixelClip): Promise<RgbaImage | null>
   /** Gives the page its own shape back, before a screenshot. */
   release(): Promise<void>
-  /** Another document was loaded. */
-  forget(): void
+  /** Another document is loaded. */
+  begin(proof: Proof): void
 }
 
 export function createQuickCapture(options: {
@@ -27,13 +32,12 @@ export function createQuickCapture(options: {
   let state: 'new' | 'quick' | 'slow' = 'new'
   let socket: WebSocket | null = null
   let sent: { resolve: (pixels: Buffer) => void; reject: (error: Error) => void } | null = null
-  let captureCount = 0
-  let nextProof = 1
+  let proof = newProof()
 
-  async function begin() {
+  async function install() {
     const name = randomUUID()
     const connected = awaitSocket(name)
-    const works = await evaluateIn(tab, `(${install})(${JSON.stringify(name)})`)
+    const works = await evaluateIn(tab, `(${prepare})(${JSON.stringify(name)})`)
     if (works === true) {
       socket = await connected
       socket.on('message', (pixels: Buffer) => sent?.resolve(pixels))
@@ -65,25 +69,24 @@ export function createQuickCapture(options: {
 
   return {
     async capture(clip) {
-      if (state === 'new') await begin()
-      if (state === 'slow') return null
+      if (state === 'new' && !proof.failed) await install()
+      if (state !== 'quick') return null
       const picture = await draw(clip)
-      if (picture && ++captureCount < nextProof) return picture
-      // The first picture of a page is compared, then ever fewer.
-      nextProof *= 4
+      if (picture && ++proof.pictures < proof.nextAt) return picture
+      proof.nextAt = proof.pictures * 4
       await release()
-      const proof = await screenshot(clip)
-      if (picture && looksSame(picture, proof)) return picture
+      const reference = await screenshot(clip)
+      if (picture && looksSame(picture, reference)) return picture
+      proof.failed = true
       state = 'slow'
-      return proof
+      return reference
     },
     release,
-    forget() {
+    begin(next) {
       socket?.close()
       socket = null
       state = 'new'
-      captureCount = 0
-      nextProof = 1
+      proof = next
     },
   }
 }
@@ -92,15 +95,14 @@ const CELL = 8
 const TOLERANCE = 6
 
 /**
- * Equal but for the smoothing of edges, which differs where the browser draws a layer on its own: no cell of 8 × 8
- * pixels may differ in its mean.
+ * Equal but for the smoothing of edges, which the browser does a little differently where it draws in pieces: no cell
+ * of 8 × 8 pixels may differ in its mean.
  */
 export function looksSame(one: RgbaImage, other: RgbaImage): boolean {
   const { width, height } = one
   if (width !== other.width || height !== other.height) return false
   if (Buffer.compare(one.data, other.data) === 0) return true
-  const columns = Math.ceil(width / CELL)
-  const sums = new Float64Array(columns * 4)
+  const sums = new Float64Array(Math.ceil(width / CELL) * 4)
   for (let y = 0; y < height; y++) {
     for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
       const [oneAlpha, otherAlpha] = [one.data[at + 3]!, other.data[at + 3]!]
@@ -119,7 +121,7 @@ export function looksSame(one: RgbaImage, other: RgbaImage): boolean {
 }
 
 // Runs in the page. The element that fills it moves into a canvas, which draws it anew for every picture.
-const install = `async name => {
+const prepare = `async name => {
   const unseen = ['SCRIPT', 'STYLE', 'LINK', 'TEMPLATE', 'NOSCRIPT']
   const shown = [...document.body.children].filter(
     child => !unseen.includes(child.tagName) && child.getClientRects().length > 0)
@@ -141,6 +143,9 @@ const install = `async name => {
   // Unset, not initial: the element goes on inheriting what it did.
   canvas.style.cssText = 'all: unset; display: block; position: fixed; left: 0; top: 0; width: 100vw; height: 100vh'
   let next = null
+  // Kept from picture to picture: fresh memory costs more than everything done to the pixels.
+  let pixels = new Uint32Array(0)
+  let ink = new Uint32Array(0)
 
   function hold() {
     if (root.parentNode === canvas) return
@@ -150,9 +155,9 @@ const install = `async name => {
   }
 
   // What lies between the first and the last pixel that is not empty, in both directions.
-  function inkBox(pixels, width, height) {
+  function inkBox(width, height) {
     let first = 0
-    let last = pixels.length - 1
+    let last = width * height - 1
     while (first <= last && pixels[first] === 0) first++
     if (first > last) return { left: 0, top: 0, columns: 0, rows: 0 }
     while (pixels[last] === 0) last--
@@ -169,6 +174,26 @@ const install = `async name => {
     return { left, top, columns: right - left + 1, rows: bottom - top + 1 }
   }
 
+  // The browser keeps blue, green, red, alpha, the colours multiplied by alpha.
+  function takeInk(width, { left, top, columns, rows }) {
+    let to = 0
+    for (let y = top; y < top + rows; y++) {
+      for (let from = y * width + left, end = from + columns; from < end; from++, to++) {
+        const pixel = pixels[from]
+        const alpha = pixel >>> 24
+        if (alpha === 0) ink[to] = 0
+        else if (alpha === 255) ink[to] = (pixel & 0xff00ff00) | ((pixel & 255) << 16) | ((pixel >>> 16) & 255)
+        else {
+          const red = (((pixel >>> 16) & 255) * 255 + alpha / 2) / alpha
+          const green = (((pixel >>> 8) & 255) * 255 + alpha / 2) / alpha
+          const blue = ((pixel & 255) * 255 + alpha / 2) / alpha
+          ink[to] = (alpha << 24) | (blue << 16) | (green << 8) | red
+        }
+      }
+    }
+    return ink.subarray(0, to)
+  }
+
   window[Symbol.for('lumaquill.capture')] = {
     release() {
       if (root.parentNode !== canvas) return
@@ -181,27 +206,28 @@ const install = `async name => {
       hold()
       const [wide, high] = [innerWidth * devicePixelRatio, innerHeight * devicePixelRatio].map(Math.round)
       if (canvas.width !== wide || canvas.height !== high) Object.assign(canvas, { width: wide, height: high })
-      const { data } = await new Promise((resolve, reject) => {
+      const frame = await new Promise((resolve, reject) => {
         canvas.onpaint = () => {
           try {
             context.clearRect(0, 0, wide, high)
             context.drawElementImage(root, 0, 0)
-            resolve(context.getImageData(x, y, width, height))
+            resolve(new VideoFrame(canvas, { timestamp: 0, alpha: 'keep' }))
           } catch (error) {
             reject(error)
           }
         }
         canvas.requestPaint()
       })
-      const pixels = new Uint32Array(data.buffer)
-      const box = inkBox(pixels, width, height)
-      if (box.rows === 0) return box
-      const ink = new Uint32Array(box.columns * box.rows)
-      for (let row = 0; row < box.rows; row++) {
-        const from = (box.top + row) * width + box.left
-        ink.set(pixels.subarray(from, from + box.columns), row * box.columns)
+      if (pixels.length < width * height) {
+        pixels = new Uint32Array(width * height)
+        ink = new Uint32Array(width * height)
       }
-      socket.send(ink)
+      const { format } = frame
+      await frame.copyTo(pixels, { rect: { x, y, width, height } })
+      frame.close()
+      if (format !== 'BGRA') return null
+      const box = inkBox(width, height)
+      if (box.rows > 0) socket.send(takeInk(width, box))
       return box
     },
   }
