@@ -20,6 +20,7 @@ const hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY ||
 const isShown = hasScreen && !args.includes('--headless')
 
 let pictures = 0
+let isStopped = false
 async function step<Value>(
   what: string,
   work: () => Promise<Value>,
@@ -37,7 +38,9 @@ async function demo(): Promise<void> {
   mkdirSync(outDir, { recursive: true })
   const home = freshHome()
   // An interrupt reaches the application too; its end fails the step under way, and everything is cleared away.
-  process.on('SIGINT', () => {})
+  process.on('SIGINT', () => {
+    isStopped = true
+  })
   let app: DrivenApp | undefined
   await step('Built', buildAll, built => built.join(', ') || 'nothing has changed')
   const server = await startDevserver({ port: 0, dataDir: join(home, 'server') })
@@ -184,7 +187,12 @@ async function putOnAnother(
   return ended.path
 }
 
-await demo().catch(error => {
-  console.error(`\n${error instanceof Error ? error.message : error}`)
-  process.exitCode = 1
-})
+const exitCode = await demo().then(
+  () => 0,
+  error => {
+    console.error(isStopped ? '\nStopped' : `\n${error instanceof Error ? error.message : error}`)
+    return 1
+  },
+)
+// After an interrupt the server's AI may still be waiting for an application that is gone.
+process.exit(exitCode)
