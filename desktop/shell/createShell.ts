@@ -104,9 +104,13 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     return hand({ kind: 'link', target: address }, async () => {
       if (mode !== 'address') return system.open(address)
       console.log(`To open in a browser: ${address}`)
-      const page = run().windows.frontPage(null)
-      await page?.ask({ do: 'open-link', address })
-      return page !== null
+      const asked = run().windows.frontPage(null)?.ask({ do: 'open-link', address })
+      return asked === undefined
+        ? false
+        : asked.then(
+            () => true,
+            () => false, // the page went first
+          )
     })
   }
 

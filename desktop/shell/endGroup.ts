@@ -12,3 +12,20 @@ export function endGroup(pid: number) {
     // Ended already.
   }
 }
+
+const groups = new Set<number>()
+
+/** Ends the group with our own process at the latest. Answers the way to end it, with what outlived its head. */
+export function endWithUs(pid: number): () => void {
+  if (groups.size === 0) process.once('exit', endAll)
+  groups.add(pid)
+  return () => {
+    endGroup(pid)
+    groups.delete(pid)
+    if (groups.size === 0) process.off('exit', endAll)
+  }
+}
+
+function endAll() {
+  for (const pid of groups) endGroup(pid)
+}

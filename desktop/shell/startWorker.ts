@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { join } from 'node:path'
-import { endGroup } from './endGroup'
+import { endWithUs } from './endGroup'
 import type { Worker, WorkerOptions } from './shell'
 
 /** A Node process of its own for one built entry of the core. In it, `process.send` and "message" are the channel. */
@@ -15,13 +15,10 @@ export function startWorker(builtDir: string, { name, entry }: WorkerOptions): W
   })
   const exitListeners = new Set<(exitCode: number | null) => void>()
   let ended = false
-  const pid = child.pid
-  const kill = () => pid !== undefined && endGroup(pid)
-  process.on('exit', kill)
+  const kill = child.pid === undefined ? () => {} : endWithUs(child.pid)
   function end(exitCode: number | null) {
     if (ended) return
     ended = true
-    process.off('exit', kill)
     kill() // programs that outlived it
     for (const listener of exitListeners) listener(exitCode)
   }
@@ -40,9 +37,7 @@ export function startWorker(builtDir: string, { name, entry }: WorkerOptions): W
       exitListeners.add(listener)
       return () => void exitListeners.delete(listener)
     },
-    kill() {
-      kill()
-    },
+    kill,
   }
 }
 

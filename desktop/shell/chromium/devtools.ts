@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { endGroup } from '../endGroup'
+import { endWithUs } from '../endGroup'
 
 // The debugging protocol spoken directly on the browser's pipe: no port that another program could reach, and
 // no client in between that slows big messages.
@@ -154,12 +154,8 @@ export async function startBrowser(program: string, flags: string[]): Promise<Br
     child.on('error', cause => reject(new Error(`Could not start the browser ${program}`, { cause })))
   })
   const pid = child.pid!
-  const kill = () => endGroup(pid)
-  process.on('exit', kill)
-  exited.then(() => {
-    process.off('exit', kill)
-    kill() // helper processes of a crashed browser
-  })
+  const kill = endWithUs(pid)
+  exited.then(kill) // helper processes of a crashed browser
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
   return {
     devtools,
