@@ -12,7 +12,7 @@ import { startOffscreenPages } from '../offscreenPages'
 
 const CALLS = 500
 const FILE_MB = 256
-const FRAMES = 12
+const FRAMES = 6
 
 async function bridgeCall(): Promise<BenchRow> {
   const home = freshHome()
@@ -133,6 +133,7 @@ const drawnFrames = (pageCount: number) => async (): Promise<BenchRow> => {
   return {
     name: `frames of 1080×1920 as pixels, ${pageCount === 1 ? 'one page' : `${pageCount} pages at once`}`,
     unit: 'a second',
+    rounds: 3,
     ours: () => perSecond(page => page.captureRgba()),
     against: {
       name: "the browser's screenshots, unpacked",
