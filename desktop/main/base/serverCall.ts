@@ -14,6 +14,7 @@ export type UploadServer = (
   bytes: Uint8Array,
   contentType: string,
   headers?: Record<string, string>,
+  signal?: AbortSignal,
 ) => Promise<ServerAnswer<JsonRecord>>
 
 // The raw answer of a GET, or null when the network failed. The status is not looked at.

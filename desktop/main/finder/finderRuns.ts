@@ -5,7 +5,7 @@ import { asString, messageOf } from '../../../shared/narrow'
 import type { PageId, ProgressMessage, Push, ServerAnswer } from '../../bridge/contract'
 import { orCancelled } from '../base/cancelling'
 import type { CallServer } from '../base/serverCall'
-import type { TaskPlace, TaskReports, TaskSpan, TaskState } from '../jobs/taskReports'
+import type { TaskPlace, TaskReports, TaskSpan } from '../jobs/taskReports'
 
 export type FindingContext = {
   /** The id of the run's task report. */
@@ -17,12 +17,6 @@ export type FindingContext = {
   log: (text: string) => void
   /** Asks the server something long. The member's cancel ends the wait and tells the server to stop. */
   asking: (ask: (task: string) => Promise<ServerAnswer>) => Promise<ServerAnswer>
-}
-/** What a run does when it is not framed as a first step. */
-export type RunPlan = {
-  openTask: () => string
-  /** The report's state once the run has gone well. */
-  next: TaskState
 }
 
 export type FinderRunsDeps = {
@@ -58,7 +52,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
   async function inRun(
     id: string,
     page: PageId,
-    { openTask, next }: RunPlan,
+    openTask: () => string,
     work: (context: FindingContext) => Promise<ServerAnswer>,
   ): Promise<ServerAnswer> {
     const stop = startWork(id)
@@ -104,7 +98,8 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
         reports.setTaskState(task, 'stopped')
       } else if (isGood(answer)) {
         span?.end('ok')
-        reports.setTaskState(task, next)
+        // For the member's choice, the server, or the making of effects, which takes the report up again.
+        reports.setTaskState(task, 'waiting')
       } else {
         const text = asString(error) || asString(code) || String(answer.status)
         span?.end('failed', text)
@@ -135,11 +130,11 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
   /** Answers what the server said when it could not be told of the project. */
   const register = (id: string, signal: AbortSignal) => orCancelled(projects.register(id), signal)
 
-  /** The frame of a first step: its report waits for the member's choice when it has gone well. */
+  /** The frame of a first step. */
   const finding = (id: string, page: PageId, work: (context: FindingContext) => Promise<ServerAnswer>) => {
     const openTask = () =>
       reports.openTask({ kind: 'get', projectId: id, projectName: projects.nameOfProject(id) })
-    return inRun(id, page, { openTask, next: 'waiting' }, async context => {
+    return inRun(id, page, openTask, async context => {
       context.begin('open')
       return (await register(id, context.signal)) ?? (await work(context))
     })

@@ -91,7 +91,7 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
         if (!still) return
         const bytes = await readFile(still.file)
         const path = `/api/projects/${encodeURIComponent(id)}/scan/${still.i}`
-        const answer = await upload(path, bytes, 'image/jpeg')
+        const answer = await upload(path, bytes, 'image/jpeg', {}, signal)
         if (answer.status !== 200) refused = answer
         send('upload', ++done / stills.length)
       }

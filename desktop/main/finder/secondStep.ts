@@ -32,7 +32,7 @@ const SPEECH_MARGIN = 3
 const failed = (status: number, code: string): ServerAnswer => ({ status, json: { code } })
 
 /** `part`: what the first step looked at, null for the whole video. */
-type Source = { video: string; folder: string; facts: VideoFacts; part: Span | null }
+type Source = { video: () => string; folder: string; facts: VideoFacts; part: Span | null }
 type Heard = { words: Word[]; engine: 'system' | 'parakeet'; locale: string | null; ms: SpeechMs }
 type SpeechMs = { audio: number; speech: number }
 
@@ -50,19 +50,19 @@ export function createSecondStep(
     ai: AiPick | null = null,
     asked: ChosenSegment[] = [],
   ): Promise<ServerAnswer> {
-    const video = projects.videoPathOf(id)
+    const begunWith = projects.videoPathOf(id)
     const hub = projects.hubOf(id)
-    if (!video || !hub) return failed(404, 'no-video')
+    if (!begunWith || !hub) return failed(404, 'no-video')
+    // Asked for at each step: the member may rename the project meanwhile.
+    const video = () => projects.videoPathOf(id) ?? begunWith
 
     function openTask() {
       const begun = hub === 'get' ? projects.taskOfProject(id) : null
       if (begun && reports.taskOf(begun)) return begun
       return reports.openTask({ kind: hub!, projectId: id, projectName: projects.nameOfProject(id) })
     }
-    // The get hub's report ends with the making of its effects; of an add project only the server's share is left.
-    const next = hub === 'get' ? 'running' : 'waiting'
 
-    return runs.inRun(id, page, { openTask, next }, async context => {
+    return runs.inRun(id, page, openTask, async context => {
       const { part, chosen } = keptPart(id, asked, context.task)
       if (hub === 'get' && chosen.length === 0) return failed(422, 'no-frames')
       const refused = await runs.register(id, context.signal)
@@ -74,7 +74,7 @@ export function createSecondStep(
 
       const folder = projects.workDir(id)
       await mkdir(folder, { recursive: true })
-      const facts = await probe(video, context.signal)
+      const facts = await probe(video(), context.signal)
       const source: Source = { video, folder, facts, part }
       const spans = chosen.flatMap(segment => segment.spans)
       const stills = hub === 'get' ? await takeStills(source, spans, context) : []
@@ -139,7 +139,7 @@ export function createSecondStep(
     const onCount = (count: number) =>
       send('frames', Math.min(1, (count * STILL_EVERY) / Math.max(1, seconds)))
     const framesDir = join(folder, 'frames')
-    const stills = await extractFrames(video, framesDir, STILL_EVERY, signal, taken, onCount)
+    const stills = await extractFrames(video(), framesDir, STILL_EVERY, signal, taken, onCount)
     log(`${stills.length} stills`)
     return stills.filter(({ t }) =>
       spans.some(({ from, to }) => from - STILL_EVERY <= t && t <= to + STILL_EVERY),
@@ -167,7 +167,7 @@ export function createSecondStep(
 
     if (program) {
       const wav = join(folder, 'audio.wav')
-      await timed('audio', extractWav(video, wav, signal, part))
+      await timed('audio', extractWav(video(), wav, signal, part))
       const { words, locale } = await timed(
         'speech',
         speech.recognize(program, wav, signal, sendModel, sendSpeech),
@@ -175,7 +175,7 @@ export function createSecondStep(
       return { words: inVideo(words), engine, locale, ms }
     }
     const raw = join(folder, 'audio.f32')
-    await timed('audio', extractAudio(video, raw, signal, part))
+    await timed('audio', extractAudio(video(), raw, signal, part))
     sendModel(0)
     // The download goes on after a cancel, for the next run; this one does not wait for it.
     const model = await orCancelled(speech.ensureModel(sendModel), signal)
@@ -196,7 +196,8 @@ export function createSecondStep(
       signal.throwIfAborted()
       begin('upload')
       const bytes = await readFile(still.file)
-      const answer = await orCancelled(upload(pathOf(id, `stills/${still.i}`), bytes, 'image/jpeg'), signal)
+      const sent = upload(pathOf(id, `stills/${still.i}`), bytes, 'image/jpeg', {}, signal)
+      const answer = await orCancelled(sent, signal)
       if (answer.status !== 200) return answer
     }
     return null
@@ -210,7 +211,7 @@ export function createSecondStep(
   async function localFacts({ video, facts }: Source, heard: Heard) {
     const { width, height, fps } = facts
     const { engine, locale, words, ms } = heard
-    const { size } = await stat(video)
+    const { size } = await stat(video())
     const locales = engine === 'system' ? SPEECH_LOCALES : []
     return { app, os, width, height, fps, size, engine, locales, locale, words: words.length, ms }
   }

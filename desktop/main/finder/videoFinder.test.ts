@@ -152,7 +152,7 @@ test('a video goes from stills to segments, and what was chosen becomes a result
     lineStyles: { L02: 'S1', L03: 'S2' },
   })
   expect(asked('stills').map(({ path }) => path.split('/').at(-1))).toEqual(['3', '6'])
-  expect(report()).toMatchObject({ state: 'running', spans: { length: 9, 4: 'choose member ok' } })
+  expect(report()).toMatchObject({ state: 'waiting', spans: { length: 9, 4: 'choose member ok' } })
 
   finder.clearSegments('p1')
   expect(finder.savedSegments('p1')).toBeNull()

@@ -68,13 +68,14 @@ export function createServerClient({
     return { status, json }
   }
 
-  const uploadServer: UploadServer = async (path, bytes, contentType, extraHeaders) => {
+  const uploadServer: UploadServer = async (path, bytes, contentType, extraHeaders, signal) => {
     const token = session.token()
     try {
       const response = await serverFetch(path, {
         method: 'PUT',
         headers: { ...serverHeaders(token), 'content-type': contentType, ...extraHeaders },
         body: bytes,
+        signal,
       })
       const json = await jsonOf(response)
       if (response.status === 401) refuse(token, json)

@@ -1,6 +1,15 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { Window } from 'happy-dom'
 import sharp from 'sharp'
@@ -61,14 +70,15 @@ function exporting(
   video: string | null,
   draw: ProjectExportDeps['drawEffectTrack'] = (_, t, w) => drawSquares(t, w),
 ) {
-  const outputDir = mkdtempSync(join(dir, "out 'a', [b]; %20d "))
+  let outputDir = mkdtempSync(join(dir, "out 'a', [b]; %20d "))
+  const workDir = mkdtempSync(join(dir, 'work:1 '))
   const stop = new AbortController()
   const told: number[] = []
   const exports: ExportFacts[] = []
   const { exportProject } = createProjectExport({
     videoPathOf: () => video,
     outputDirOf: () => outputDir,
-    workDir: () => join(outputDir, 'work:1'),
+    workDir: () => workDir,
     fontOfExport: async () => ({ name: 'Anton', dir: fontsDir, missing: false }),
     isTrackEffect: (value): value is TrackEffect => (value as TrackEffect | null)?.pack === 'fx',
     drawEffectTrack: draw,
@@ -86,8 +96,12 @@ function exporting(
     if (!answer.ok) throw new Error(answer.error)
     return answer.path!
   }
-  const files = () => readdirSync(outputDir).filter(name => name !== 'work:1')
-  return { start, path, files, stop, told, exports }
+  const files = () => readdirSync(outputDir)
+  const moveAway = () => {
+    renameSync(outputDir, `${outputDir} 2`)
+    outputDir += ' 2'
+  }
+  return { start, path, files, stop, told, exports, moveAway }
 }
 
 async function pixelsAt(file: string, seconds: number) {
@@ -240,6 +254,22 @@ test('a Final Cut package holds a project and a transparent overlay', async () =
   expect(bare).toBe(`${folder} 2`)
   expect((await pixelsAt(join(bare, 'Subtitles (transparent).mov'), 0.5)).green().right).toBeGreaterThan(0)
 })
+
+test.each(['mp4', 'fcp'] as const)(
+  '%s: the longest name has room, and a rename on the way does no harm',
+  async kind => {
+    const video = await make(`${'字'.repeat(83)}.mp4`, ...picture('160x90'))
+    const long = exporting(video, async (_effects, track, write) => {
+      await drawSquares({ ...track, duration: 0.5 }, write)
+      long.moveAway()
+      await drawSquares({ ...track, duration: 0.5 }, write)
+    })
+    const path = await long.path([effect], kind)
+    expect(long.files()).toEqual([basename(path)])
+    const film = kind === 'mp4' ? path : join(path, 'Subtitles (transparent).mov')
+    expect(await probe(film)).toMatchObject({ width: 160, duration: expect.closeTo(1, 1) })
+  },
+)
 
 test('what fails or is stopped leaves nothing behind', async () => {
   const video = await make('plain.mp4', ...picture('160x90'))

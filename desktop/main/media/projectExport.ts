@@ -6,6 +6,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { asString, isNumber, isRecord, messageOf } from '../../../shared/narrow'
 import type { Cue, NamesLanguage } from '../../bridge/contract'
+import { cutName } from '../base/cutName'
 import { zhOrEn } from '../base/pageArguments'
 import { isProjectId } from '../base/projectIds'
 import type { Runner, RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
@@ -75,9 +76,9 @@ export function createProjectExport(deps: ProjectExportDeps) {
     const { captions, effects } = cues
     try {
       progress(0)
-      const folder = deps.outputDirOf(id) ?? dirname(video)
+      const outputDir = () => deps.outputDirOf(id) ?? dirname(video)
       const scratchDir = join(deps.workDir(id), 'export')
-      await Promise.all([folder, scratchDir].map(dir => mkdir(dir, { recursive: true })))
+      await Promise.all([outputDir(), scratchDir].map(dir => mkdir(dir, { recursive: true })))
       const [facts, streams, font] = await Promise.all([
         probe(video, signal),
         streamsOf(video, signal),
@@ -86,7 +87,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
       const assFile = join(scratchDir, 'subtitles.ass')
       await writeFile(assFile, buildAss(captions, facts.width, facts.height, font.name))
       const source: Source = {
-        video,
+        video: () => deps.videoPathOf(id) ?? video,
         facts,
         ...streams,
         captions: { assFile, fontsDir: font.dir, coloured: captions.some(isColoured) },
@@ -109,7 +110,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
                 ),
       }
       const write = kind === 'fcp' ? exportFinalCut : exportMp4
-      const path = await write(source, folder, drawing)
+      const path = await write(source, outputDir, drawing)
       progress(1)
       const packs = [...new Set(effects.map(effect => effect.pack))]
       exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
@@ -167,7 +168,8 @@ export function trackOf({ width, height, fps, duration }: VideoFacts): EffectTra
 }
 
 type Source = {
-  video: string
+  /** Its path and that of the output change when the member renames the project during the export. */
+  video: () => string
   facts: VideoFacts
   colorSpace: string | null
   sounds: (string | null)[]
@@ -191,15 +193,16 @@ const framesInput = (track: EffectTrack) => [
   '-',
 ]
 
-const runWith = async (args: string[], { facts }: Source, { draw, signal, progress }: Drawing) => {
-  if (draw) await pipeToFfmpeg([...QUIET, ...args], draw, signal)
+// Run in the folder of its output: ffmpeg opens the file once more at the end, wherever the folder is by then.
+const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, signal, progress }: Drawing) => {
+  if (draw) await pipeToFfmpeg([...QUIET, ...args], draw, signal, { cwd })
   else {
     const onOutput = progressOf(facts.duration, progress)
-    await run(ffmpegPath(), [...QUIET, '-progress', 'pipe:1', ...args], signal, onOutput)
+    await run(ffmpegPath(), [...QUIET, '-progress', 'pipe:1', ...args], signal, onOutput, { cwd })
   }
 }
 
-async function exportMp4(source: Source, folder: string, drawing: Drawing): Promise<string> {
+async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
   const { video, facts, colorSpace, captions } = source
   const { track, draw } = drawing
   const matrix = matrixOf(colorSpace, facts.height)
@@ -210,20 +213,19 @@ async function exportMp4(source: Source, folder: string, drawing: Drawing): Prom
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
     : ''
   const above = [...captionFilters(captions, matrix), ...evenSides(facts)]
-  const path = outputPath(video, folder, '', '.mp4')
-  await whole(path, partPath =>
-    runWith(
+  return whole(outputDir, nameOf(video()), '.mp4', (folder, part) =>
+    runIn(
+      folder,
       [
-        ...['-i', video, ...(draw ? framesInput(track) : [])],
+        ...['-i', video(), ...(draw ? framesInput(track) : [])],
         ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
         ...soundArgs(source.sounds),
-        ...[...H264, '-movflags', '+faststart', '-f', 'mp4', partPath],
+        ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
       ],
       source,
       drawing,
     ),
   )
-  return path
 }
 
 const SOUNDS_OF_MP4 = ['aac', 'mp3', 'ac3', 'eac3', 'alac', 'opus', 'vorbis']
@@ -237,7 +239,7 @@ const soundArgs = (sounds: (string | null)[]) =>
       ...(SOUNDS_OF_MP4.includes(codec) ? ['copy'] : ['aac', `-b:a:${index}`, '256k']),
     ])
 
-async function exportFinalCut(source: Source, folder: string, drawing: Drawing): Promise<string> {
+async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
   const { video, facts, captions } = source
   const { track, draw } = drawing
   const { width, height, duration, hasAudio } = facts
@@ -248,19 +250,19 @@ async function exportFinalCut(source: Source, folder: string, drawing: Drawing):
   const size = draw ? [...scaledEffects(track, facts), `fps=${rate}`] : []
   const filters = [...size, ...transparentCaptions(captions, { overEffects: draw !== null }), REC709].join()
 
-  const path = outputPath(video, folder, ' Final Cut', '')
-  const name = parse(video).name
-  await whole(path, async partPath => {
-    await mkdir(partPath)
-    const overlay = `${OVERLAY_NAME}.mov`
-    await runWith([...input, '-vf', filters, ...PRORES_4444, join(partPath, overlay)], source, drawing)
-    const project = finalCutProject(
-      { name, file: video, width, height, duration, hasAudio, num, den },
-      join(path, overlay),
-    )
-    await writeFile(join(partPath, `${name} · Lumaquill.fcpxml`), project)
-  })
-  return path
+  const overlay = `${OVERLAY_NAME}.mov`
+  async function drawOverlay(folder: string, part: string) {
+    const partDir = join(folder, part)
+    await mkdir(partDir)
+    await runIn(partDir, [...input, '-vf', filters, ...PRORES_4444, overlay], source, drawing)
+  }
+  const describe = (partDir: string, path: string) => {
+    const { name } = parse(video())
+    const shown = { name, file: video(), width, height, duration, hasAudio, num, den }
+    const project = finalCutProject(shown, join(path, overlay))
+    return writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
+  }
+  return whole(outputDir, `${nameOf(video())} Final Cut`, '', drawOverlay, describe)
 }
 
 function rateOf({ rate }: VideoFacts): [num: number, den: number] {
@@ -268,21 +270,34 @@ function rateOf({ rate }: VideoFacts): [num: number, den: number] {
   return num > 0 && den > 0 ? [num, den] : [30, 1]
 }
 
-function outputPath(video: string, folder: string, suffix: string, extension: string): string {
-  const stem = join(folder, `${parse(video).name} · Lumaquill${suffix}`)
-  for (let number = 1; ; number++) {
-    const path = `${stem}${number > 1 ? ` ${number}` : ''}${extension}`
-    if (!existsSync(path)) return path
+// A name of 250 bytes has room for nothing more.
+const nameOf = (video: string) => `${cutName(parse(video).name, { bytes: 200 })} · Lumaquill`
+
+/** Answers the path, at which nothing stands before everything is written. */
+async function whole(
+  outputDir: () => string,
+  name: string,
+  ending: string,
+  write: (folder: string, part: string) => Promise<void>,
+  complete?: (partPath: string, path: string) => Promise<void>,
+): Promise<string> {
+  const part = `${name}${ending}.part`
+  const partPath = () => join(outputDir(), part)
+  await rm(partPath(), { recursive: true, force: true })
+  try {
+    await write(outputDir(), part)
+    const path = freePath(join(outputDir(), name), ending)
+    await complete?.(partPath(), path)
+    await rename(partPath(), path)
+    return path
+  } finally {
+    await rm(partPath(), { recursive: true, force: true })
   }
 }
 
-async function whole(path: string, write: (partPath: string) => Promise<void>) {
-  const partPath = `${path}.part`
-  await rm(partPath, { recursive: true, force: true })
-  try {
-    await write(partPath)
-    await rename(partPath, path)
-  } finally {
-    await rm(partPath, { recursive: true, force: true })
+function freePath(stem: string, ending: string): string {
+  for (let number = 1; ; number++) {
+    const path = `${stem}${number > 1 ? ` ${number}` : ''}${ending}`
+    if (!existsSync(path)) return path
   }
 }

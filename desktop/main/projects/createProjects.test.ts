@@ -1,6 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { SYSTEM } from '../../../shared/platform'
 import { moveContents, rootsRelation } from './moveRoot'
 import { testProjects } from './testProjects'
@@ -33,6 +33,29 @@ test.each([
   expect(readdirSync(join(root, 'Plumcast', now))).toContain(`${now}.md`)
   await projects.reconcile()
   expect(server.projects.get(id)?.name).toBe(now)
+})
+
+test('a project is renamed at once while a pass waits for the server', async () => {
+  const { root, server, start, putFolder } = testProjects()
+  const [first, clip] = [server.add({ name: 'A' }), server.add({ name: 'Clip' })]
+  putFolder('Plumcast/A', first.id, { step: 1 })
+  putFolder('Plumcast/Clip', clip.id, { step: 1 })
+  const projects = start()
+  await projects.reconcile()
+  putFolder('Plumcast/A', first.id, { step: 2 })
+  let answer = () => {}
+  server.answerInstead(method =>
+    method === 'PUT' ? new Promise<void>(resolve => (answer = resolve)) : undefined,
+  )
+  const pass = projects.reconcile()
+  await vi.waitFor(() => expect(server.calls.at(-1)).toMatch(/^PUT/))
+  expect(await projects.renameProject(clip.id, 'Trip')).toBe('ok')
+  server.answerInstead()
+  answer()
+  await pass
+  expect(projects.folderOf(clip.id)).toBe(join(root, 'Plumcast', 'Trip'))
+  expect(server.projects.get(clip.id)?.name).toBe('Trip')
+  expect(server.resultOf(first.id)).toEqual({ step: 2 })
 })
 
 test('moving the root joins the libraries, and takes the backups of turns along', async () => {

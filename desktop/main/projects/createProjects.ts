@@ -3,10 +3,11 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
+import { merged } from '../base/merged'
 import type { CallServer } from '../base/serverCall'
-import { beside } from '../base/turns'
 import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
+import { createFolderLine } from './folderLine'
 import { createImport } from './importVideos'
 import { moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
 import { writeMeta } from './projectFolders'
@@ -16,6 +17,7 @@ import { isSameItem, isTaken, safeName } from './safeName'
 import { createSync } from './syncProjects'
 
 const POSTER_HEIGHT_PX = 720
+const TELL_EVERY_MS = 300
 
 export type ProjectsDeps = {
   /** The user-data folder. */
@@ -32,15 +34,15 @@ export type ProjectsDeps = {
 /** The member's projects on this computer: their folders, what is known of them, and their way to the server. */
 export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs = 2000 }: ProjectsDeps) {
   let call: CallServer | null = null
-  let onChange = () => {}
+  let onProjectsChange = () => {}
+  // An import changes several things one after the other, and the page reads everything anew each time.
+  const onChange = merged(() => onProjectsChange(), TELL_EVERY_MS)
   let onProjectFiles = () => {}
   let onEffects = (_name: string) => {}
   let ownRow = (): Project | null => null
 
-  const inLine = beside()
-  /** Everything that touches project folders and waits in between runs here, one after another. */
-  const serial = <T>(work: () => Promise<T>) => inLine(true, work)
-
+  const line = createFolderLine()
+  const { serial } = line
   const store = createProjectStore(dataDir)
   const { entries, save, folderOf, videoPathOf } = store
   const root = createProjectsRoot(dataDir, videosDir, {
@@ -48,7 +50,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     onProjectFiles: () => onProjectFiles(),
     onEffects: name => onEffects(name),
   })
-  const shared = { store, root, serial, trash, probe, call: () => call, onChange: () => onChange() }
+  const shared = { store, root, serial, trash, probe, call: () => call, onChange }
   const imports = createImport({
     ...shared,
     sync: () => sync,
@@ -56,6 +58,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
   })
   const sync = createSync({
     ...shared,
+    atServer: line.atServer,
     settleMs,
     makeFolder(id, { hub, name, folder }, video) {
       const dir = imports.makeFolder(id, hub, name, folder)
@@ -92,7 +95,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
   async function renameProject(id: string, newName: string): Promise<RenameAnswer> {
     const name = newName.trim()
     if (!isProjectName(name)) return 'failed'
-    const answer = await serial(async (): Promise<RenameAnswer> => {
+    const rename = (): RenameAnswer => {
       const entry = entries.get(id)
       const folder = folderOf(id)
       if (!entry || !folder) return 'failed'
@@ -106,7 +109,8 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       save()
       keepDocument(target, oldName)
       return 'ok'
-    }).catch((): RenameAnswer => 'failed')
+    }
+    const answer = await line.slipIn(rename).catch((): RenameAnswer => 'failed')
     if (answer === 'ok') void sync.reconcile()
     return answer
   }
@@ -150,9 +154,9 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
 
   return {
     /** Called once at start. No pass runs yet: the first comes with the page's first list. */
-    startFolders(callServer: CallServer, onProjectsChange: () => void, chosenRoot: string | null) {
+    startFolders(callServer: CallServer, onChange: () => void, chosenRoot: string | null) {
       call = callServer
-      onChange = onProjectsChange
+      onProjectsChange = onChange
       root.setRoot(chosenRoot)
       imports.clearScraps()
       imports.resumeCopies()
@@ -201,7 +205,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       save()
       onChange()
     },
-    projectChanged: () => onChange(),
+    projectChanged: onChange,
     setOwnRow(row: () => Project | null) {
       ownRow = row
     },

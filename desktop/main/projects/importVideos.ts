@@ -17,7 +17,7 @@ import {
   realPath,
   writeMeta,
 } from './projectFolders'
-import type { ProjectStore } from './projectStore'
+import { bornMs, type ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
 import { freeDir } from './safeName'
 import type { Sync, SyncDeps } from './syncProjects'
@@ -49,6 +49,7 @@ export const projectNameOf = (file: string) => basename(file, extname(file))
 // Beside the video's own name it could be too long for the disk.
 const PART_NAME = '.part-video'
 const COPIES = 2
+const COPY_AGAIN_MS = 60_000
 const PART_PREFIX = '.part-in-'
 
 export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'> & {
@@ -81,8 +82,15 @@ export function createImport(deps: ImportDeps) {
       ...(width && height ? { size: { width, height } } : {}),
       pending: { name: basename(dir), fileName: basename(file), fileSize, duration, createdAt: Date.now() },
       copying: file,
+      copyingBorn: bornMs(file),
     })
-    save()
+    try {
+      save()
+    } catch (error) {
+      entries.delete(id)
+      rmSync(dir, { recursive: true, force: true })
+      throw error
+    }
     void copyIn(id)
     deps
       .sync()
@@ -104,17 +112,23 @@ export function createImport(deps: ImportDeps) {
   }
 
   /** Brings the entry's outside file into its folder. Until then the project uses it where it is. */
-  async function copyIn(id: string): Promise<void> {
+  async function copyIn(id: string, againMs = COPY_AGAIN_MS): Promise<void> {
     try {
       // The folder may be moved while a large file copies: then the copy is looked for, or made again.
       for (let attempt = 0; attempt < 3; attempt++) {
-        const file = entries.get(id)?.copying
-        if (!file || !existsSync(file)) return
+        const entry = entries.get(id)
+        const file = entry?.copying
+        const video = store.videoPathOf(id)
+        if (video && video !== file) delete entry?.copying // a quit came after the copy, before this was noted
+        if (!file || video !== file) return
         await inCopySlot(() => copyTo(id, file))
         if (await serial(() => finishCopy(id, file))) return
       }
     } catch {
-      // The outside file serves on, and the next start tries again.
+      // The outside file serves on.
+    } finally {
+      // Its disk may come back, or this one get room. A long copy that fails is not repeated every minute.
+      if (entries.get(id)?.copying) setTimeout(() => void copyIn(id, againMs * 2), againMs).unref()
     }
   }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/contract'
@@ -40,6 +40,8 @@ export type ProjectEntry = {
   sent?: string
   /** The outside file that is being copied into the folder. Kept here, so that a quit only delays it. */
   copying?: string
+  /** When that file was made: every camera card has files of the same names. */
+  copyingBorn?: number
   /** Older entries only: the video's path, without a project folder. */
   path?: string
 }
@@ -95,16 +97,20 @@ export function createProjectStore(dataDir: string) {
 
   /** Where the video should be, whether it is there or not. */
   function namedVideo(entry: ProjectEntry, folder: string | null): string | null {
-    if (entry.copying) return entry.copying
     if (!entry.dir) return entry.path ?? null
     const video = folder && metaOf(folder)?.video
-    return video ? join(folder, video) : null
+    return video ? join(folder, video) : (entry.copying ?? null)
+  }
+
+  function isHere(video: string, { copying, copyingBorn }: ProjectEntry): boolean {
+    if (video !== copying || copyingBorn === undefined) return existsSync(video)
+    return bornMs(video) === copyingBorn
   }
 
   function videoPathOf(id: string): string | null {
     const entry = entries.get(id)
     const video = entry && namedVideo(entry, folderOf(id))
-    return video && existsSync(video) ? video : null
+    return video && isHere(video, entry) ? video : null
   }
 
   const nameOfProject = (id: string) => basename(folderOf(id) ?? '')
@@ -142,7 +148,7 @@ export function createProjectStore(dataDir: string) {
           id,
           {
             fileName: video && basename(video),
-            exists: video !== null && existsSync(video),
+            exists: video !== null && isHere(video, entry),
             folder: folder !== null,
             dir: folder,
             size: entry.size ?? null,
@@ -166,6 +172,14 @@ export function createProjectStore(dataDir: string) {
   }
 }
 export type ProjectStore = ReturnType<typeof createProjectStore>
+
+export function bornMs(file: string): number | undefined {
+  try {
+    return statSync(file).birthtimeMs
+  } catch {
+    return undefined
+  }
+}
 
 // Entries of older versions may lack the hub: the next pass takes it from the server.
 function entryOf([id, entry]: [string, unknown]): [string, ProjectEntry][] {

@@ -1,8 +1,9 @@
 import { lstatSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/platform'
+import { cutName } from '../base/cutName'
 
-const MAX_NAME_CHARS = 120
+const MOST = { chars: 120, bytes: MAX_NAME_BYTES }
 
 // Windows keeps these names for devices, whatever ending they have.
 const DEVICE_NAME = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)(?=\s*(\.|$))/i
@@ -10,7 +11,7 @@ const DEVICE_NAME = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|con
 /** The name as it can stand as one folder or file name. */
 export function safeName(name: string, windows = IS_WINDOWS): string {
   // A zero byte ends a path for the system, on every system.
-  let safe = cut(name.replace(/[/:\\\0]/g, '-').replace(/^[\s.]+/, '')).trimEnd()
+  let safe = cutName(name.replace(/[/:\\\0]/g, '-').replace(/^[\s.]+/, ''), MOST).trimEnd()
   if (windows) {
     safe = safe
       // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in names
@@ -19,18 +20,6 @@ export function safeName(name: string, windows = IS_WINDOWS): string {
       .replace(DEVICE_NAME, '$1_')
   }
   return safe || 'Untitled'
-}
-
-// By whole characters: half an emoji would come back from the disk as another name.
-function cut(name: string): string {
-  let text = ''
-  let bytes = 0
-  for (const character of name) {
-    bytes += Buffer.byteLength(character)
-    if (text.length + character.length > MAX_NAME_CHARS || bytes > MAX_NAME_BYTES) break
-    text += character
-  }
-  return text
 }
 
 /** True for a link that leads nowhere too: nothing can be made in its place. */

@@ -33,6 +33,8 @@ export type SyncDeps = {
   root: ProjectsRoot
   serial: <T>(work: () => Promise<T>) => Promise<T>
   call: () => CallServer | null
+  /** Lets short work on the folders in while the answer is awaited. */
+  atServer: <T>(answer: Promise<T>) => Promise<T>
   /** Tells the windows. */
   onChange: () => void
   trash: (path: string) => Promise<void>
@@ -57,13 +59,17 @@ export function createSync(deps: SyncDeps) {
   // Folders that the import brought in: they appeared complete.
   const whole = new Set<string>()
 
+  function caller(): CallServer | null {
+    const call = deps.call()
+    return call && ((...request) => deps.atServer(call(...request)))
+  }
   const pathOf = (id: string) => `/api/projects/${encodeURIComponent(id)}`
 
   // Registration of imports
 
   /** Null when the server knows the project, else its refusal. Runs in the serial line. */
   async function registerNow(id: string): Promise<ServerAnswer | null> {
-    const call = deps.call()
+    const call = caller()
     const entry = entries.get(id)
     if (!call || !entry?.pending) return null
     const { name, fileName, fileSize, duration } = entry.pending
@@ -111,7 +117,7 @@ export function createSync(deps: SyncDeps) {
 
   /** Answers whether anything changed that the windows show. */
   async function pass(): Promise<boolean> {
-    const call = deps.call()
+    const call = caller()
     if (!call || !root.rootReady()) return false
     root.watch()
     const dir = root.projectsRoot()
@@ -236,6 +242,8 @@ export function createSync(deps: SyncDeps) {
       return true
     }
 
+    const renamed = store.folderOf(id)
+    if (renamed) Object.assign(item, { dir: renamed, name: basename(renamed) }) // since the scan
     if (!entry) {
       entry = { hub: project.hub }
       entries.set(id, entry)
@@ -250,9 +258,9 @@ export function createSync(deps: SyncDeps) {
       writeMeta(item.dir, item.meta)
     }
     if (item.group === serverGroup) entry.group = serverGroup
-    const renamed = await sendName(call, project, item, entry)
+    const named = await sendName(call, project, item, entry)
     const synced = await syncResult(call, project, item.dir, entry)
-    return renamed || synced
+    return named || synced
   }
 
   async function sendName(call: CallServer, project: ServerProject, item: ProjectItem, entry: ProjectEntry) {

@@ -10,7 +10,10 @@ const MOST_KEPT = 6
 type Layers = Record<1 | 2 | 4, Cells>
 
 export function SearchingArt({ sources, p }: { sources: string[]; p: number }) {
-  const pictures = usePictures(sources)
+  const loaded = usePictures(sources)
+  const known = useRef(loaded)
+  // While a scan runs its stills change faster than they load: those before them stay until the next are there.
+  if (loaded.length > 0) known.current = loaded
   const turn = useRef<{ cycle: number; shown: HTMLImageElement; coming: HTMLImageElement } | null>(null)
   const kept = useRef(new Map<string, Layers>())
 
@@ -26,6 +29,7 @@ export function SearchingArt({ sources, p }: { sources: string[]; p: number }) {
   }
 
   const canvas = useCanvas(({ context, width, height, seconds, still }: Frame) => {
+    const pictures = known.current
     const [first] = pictures
     if (!first) return false
     const moment = searchMoment(width, height, seconds * 1000, still)
@@ -75,7 +79,7 @@ export function SearchingArt({ sources, p }: { sources: string[]; p: number }) {
     <canvas
       ref={canvas}
       data-ui-id="searching-art"
-      className="pointer-events-none absolute inset-0 size-full bg-black"
+      className="pointer-events-none absolute inset-0 size-full"
     />
   )
 }
