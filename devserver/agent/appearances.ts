@@ -5,7 +5,13 @@ import { type Box, joined, overlap } from '../eyes/raster'
 
 /** Boxes are fractions of the picture. */
 export type Appearance = { from: number; to: number; box: Box; lines: { text: string; box: Box }[] }
-export type SeenStyle = { appearances: Appearance[]; color: string }
+export type Span = { from: number; to: number }
+export type SeenStyle = {
+  appearances: Appearance[]
+  color: string
+  /** When something else is in the same place. */
+  busy: Span[]
+}
 
 export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: unknown): SeenStyle | null {
   const segment = segments.find(({ title }) => title === style.title)
@@ -19,13 +25,15 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
       ? [{ text: asString(line.text), from: line.from, to: line.to, box: place }]
       : []
   })
+  const busy = segments.flatMap(other => {
+    const place = isRecord(other.seen) && other !== segment ? boxIn(other.seen.box) : null
+    return place && overlap(place, box) > 0.02 ? asList(other.spans).filter(isSpan) : []
+  })
   if (lines.length === 0) {
-    const known = asList(spans).filter(isRecord)
-    const own = known.length > 0 ? known : asList(segment?.spans).filter(isRecord)
-    const appearances = own.flatMap(({ from, to }) =>
-      isNumber(from) && isNumber(to) && to > from ? [{ from, to, box, lines: [] }] : [],
-    )
-    return appearances.length > 0 ? { appearances, color } : null
+    const known = asList(spans).filter(isSpan)
+    const own = known.length > 0 ? known : asList(segment?.spans).filter(isSpan)
+    const appearances = own.map(({ from, to }) => ({ from, to, box, lines: [] }))
+    return appearances.length > 0 ? { appearances, color, busy } : null
   }
 
   const appearances: Appearance[] = []
@@ -45,8 +53,11 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
     }
   }
   for (const one of appearances) one.lines.sort((a, b) => a.box.y - b.box.y)
-  return { appearances, color }
+  return { appearances, color, busy }
 }
+
+const isSpan = (raw: unknown): raw is Span =>
+  isRecord(raw) && isNumber(raw.from) && isNumber(raw.to) && raw.to > raw.from
 
 function boxIn(raw: unknown): Box | null {
   if (!isRecord(raw)) return null

@@ -7,7 +7,7 @@ import type { Move } from './fitMotion'
 export type Made = {
   kind: ElementKind
   title: string
-  by: 'all' | 'word' | 'letter'
+  by: 'all' | 'line' | 'word' | 'letter'
   hasHighlight: boolean
   hasPlate: boolean
   isStill: boolean
@@ -22,6 +22,7 @@ function ways({ enter, by, isStill, hasHighlight }: Made): { zh: string; en: str
   if (isStill) return { zh: '静止不动', en: 'stands still' }
   if (by === 'letter') return { zh: '一个字一个字打出来', en: 'typed letter by letter' }
   if (by === 'word') return { zh: '一个词一个词出现', en: 'comes word by word' }
+  if (by === 'line' && enter.scale < 0.85) return { zh: '一行一行弹出来', en: 'pops in line by line' }
   if (enter.scale < 0.85) return { zh: '弹出来', en: 'pops in' }
   if (enter.scale > 1.2) return { zh: '盖章一样落下', en: 'comes down like a stamp' }
   if (Math.abs(enter.x) + Math.abs(enter.y) > 20) return { zh: '滑进来', en: 'slides in' }

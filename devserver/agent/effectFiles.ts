@@ -29,7 +29,7 @@ export type SeenLetters = Seen & {
   plate: { color: string; beside: number; above: number; below: number; round: number } | null
   /** The colour of spoken words, and whether they keep it. */
   highlight: { color: string; stays: boolean } | null
-  by: 'all' | 'word' | 'letter'
+  by: 'all' | 'line' | 'word' | 'letter'
   /** Seconds between two pieces. */
   every: number
   x: number

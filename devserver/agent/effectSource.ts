@@ -102,7 +102,7 @@ export type LetterFeatures = {
   isGradient: boolean
   /** Words that light up when they are spoken. */
   highlight: 'stays' | 'passes' | null
-  by: 'all' | 'word' | 'letter'
+  by: 'all' | 'line' | 'word' | 'letter'
 }
 
 export function letterSource(has: LetterFeatures): string {
@@ -110,7 +110,7 @@ export function letterSource(has: LetterFeatures): string {
   const inPieces = has.by !== 'all' || isLit
   const when = (condition: boolean, text: string) => (condition ? text : '')
   const fill = has.isGradient ? '`url(#ink-${index})`' : "line.color ?? text('color')"
-  const pieces = has.by === 'letter' ? '/\\S/gu' : '/\\S+/g'
+  const pieces = { letter: '/\\S/gu', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[has.by]
   const lettering = `fontFamily: family,
     fontSize: line.size,
     fontWeight: text('weight'),
@@ -183,7 +183,7 @@ ${when(
   inPieces,
   `
   const first = lines.map((_, index) =>
-    lines.slice(0, index).reduce((count, line) => count + ${has.by === 'letter' ? 'line.text.length' : '(line.text.match(/\\S+/g) ?? []).length'}, 0),
+    lines.slice(0, index).reduce((count, line) => count + ${has.by === 'letter' ? 'line.text.length' : `(line.text.match(${pieces}) ?? []).length`}, 0),
   )
 ${when(
   has.by === 'all',

@@ -32,6 +32,7 @@ export type FittedLine = {
   /** Where the baseline begins, in source pixels. */
   x: number
   y: number
+  turn: number
   /** The advance of the whole line. */
   width: number
   /** Likeness of the drawn and the seen letters, up to 1. */
@@ -401,6 +402,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       wordSpacing: place.gap,
       x,
       y,
+      turn: line.turn,
       width: box.width * perEm,
       score,
       words: [...line.text.matchAll(/\S+/g)].map(piece),

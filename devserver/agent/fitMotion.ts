@@ -61,11 +61,11 @@ export function fitEntrance(moments: readonly Moment[], fitting: Fitting): Entra
         )
         const { pose, error } = solve(moving, left, rest, weights)
         // Between two that are as good, the plainer one is easier to work with.
-        const total = error + index * sizePx * 0.0002 + seconds * sizePx * 0.001
+        const total = error + (index * 0.0002 + seconds * 0.001 + early * 0.001) * sizePx
         if (pose.scale < -0.05 || (best && total >= best.error)) continue
         if (early > 1) {
           const last = poseWith(pose, 1 - ease(((early - 1) * stepSeconds) / seconds))
-          if (last.scale > 0.5 && !isOutside(last)) continue
+          if (last.scale > 0.38 && !isOutside(last)) continue
         }
         const move = { ...pose, scale: Math.max(0, pose.scale), seconds, fadeSeconds, ease: name, swing }
         best = { error: total, start, move }

@@ -1,24 +1,30 @@
 // Tells writing that comes as a whole from writing that comes word by word or letter by letter.
 
 import type { Raster } from '../eyes/raster'
-import { atRest, likeness, type SmallFrame, type Thing } from './trackMotion'
+import { fitEntrance, type Move, noMove } from './fitMotion'
+import { atRest, follow, isOutside, likeness, type Pose, type SmallFrame, type Thing } from './trackMotion'
 
 /** `letter` counts blanks too: whoever types presses the space bar. */
 export type Piece = { thing: Thing; word: number; letter: number }
-/** A word that hardly differs from what is behind it is null. */
-export type Pieces = { letters: Piece[]; words: (Thing | null)[] }
+/** A part that hardly differs from what is behind it is null. */
+export type Pieces = {
+  letters: Piece[]
+  words: (Thing | null)[]
+  lines: (Thing | null)[]
+}
+export const noPieces: Pieces = { letters: [], words: [], lines: [] }
 export type Order = {
-  by: 'word' | 'letter'
-  /** When each piece was there, from the first one on, in reading order. */
+  by: 'line' | 'word' | 'letter'
+  /** When each piece came, from the first one on, in reading order. */
   since: number[]
   /** Seconds between two pieces when they come evenly, else null. */
   every: number | null
   startSeconds: number
-  fadeSeconds: number
+  enter: Move
 }
 
-/** The frames run from before the writing is there until it rests. */
-export function orderOf(
+/** Letters that are typed. The frames run from before the writing is there until it rests. */
+export function typedOrder(
   pieces: readonly Piece[],
   frames: readonly SmallFrame[],
   empty: Raster,
@@ -51,8 +57,6 @@ export function orderOf(
   }
   if (backward > forward * 0.12) return null
 
-  const words = [...new Set(pieces.map(({ word }) => word))]
-  const ofWord = (word: number) => arrived.filter((_, index) => pieces[index]!.word === word)
   // Letters that are typed come one after the other; those of a word that grows come from its middle.
   let [onward, apart] = [0, 0]
   for (let index = 1; index < pieces.length; index++) {
@@ -60,13 +64,12 @@ export function orderOf(
     apart++
     if (arrived[index]! > arrived[index - 1]!) onward++
   }
-  const byLetter = words.length === 1 || (apart > pieces.length * 0.3 && onward > apart * 0.75)
-  const times = byLetter ? arrived : words.map(word => middleOf(ofWord(word)))
+  if (apart < pieces.length * 0.3 || onward < apart * 0.75) return null
   // Each comes when it can be seen, not between two frames: a line through all of them tells the true pace.
-  const places = byLetter ? pieces.map(({ letter }) => letter) : words
-  const { first, every } = paceOf(times, places)
-  const isEven = times.every((time, index) => Math.abs(time - first - places[index]! * every) < 2.2)
-  const begin = isEven ? first : Math.min(...times)
+  const places = pieces.map(({ letter }) => letter)
+  const { first, every } = paceOf(arrived, places)
+  const isEven = arrived.every((time, index) => Math.abs(time - first - places[index]! * every) < 2.2)
+  const begin = isEven ? first : Math.min(...arrived)
   const rise = seen.map((values, index) => {
     const from = values.slice(0, arrived[index]).findLastIndex(value => value < 0.1)
     const to = values.findIndex((value, at) => at >= arrived[index]! && value > 0.85)
@@ -75,12 +78,55 @@ export function orderOf(
   const usualRise = middleOf(rise)
   const start = Math.max(0, begin - usualRise / 2)
   return {
-    by: byLetter ? 'letter' : 'word',
-    since: times.map(time => Math.max(0, time - begin) * stepSeconds),
+    by: 'letter',
+    since: arrived.map(time => Math.max(0, time - begin) * stepSeconds),
     every: isEven ? every * stepSeconds : null,
     startSeconds: frames[0]!.seconds + start * stepSeconds,
-    fadeSeconds: usualRise > 1 ? usualRise * stepSeconds : 0,
+    enter: { ...noMove, fadeSeconds: usualRise > 1 ? usualRise * stepSeconds : 0 },
   }
+}
+
+/** Lines or words that come one after the other, each in the same way: the one that is seen best shows how. */
+export function groupOrder(
+  { lines, words }: Pieces,
+  frames: readonly SmallFrame[],
+  empty: Raster,
+  stepSeconds: number,
+): Order | null {
+  const comingOf = (thing: Thing | null) => {
+    if (!thing) return null
+    const moments = follow(thing, frames.toReversed(), empty, { hasTwins: true }).reverse()
+    const isGone = (pose: Pose) => isOutside(thing, empty, pose)
+    const entrance = fitEntrance(moments, { sizePx: thing.size, stepSeconds, isOutside: isGone })
+    const present = moments.filter(({ sure }) => sure > 0)
+    const sure = present.reduce((sum, moment) => sum + moment.sure, 0) / Math.max(1, present.length)
+    // As long as some of its words are missing, a line explains little of what is there.
+    return entrance && { ...entrance, sure, isWhole: sure > 0.85 }
+  }
+  const orderBy = (by: 'line' | 'word', seen: ReturnType<typeof comingOf>[]): Order | null => {
+    const known = seen.filter(one => one !== null)
+    if (known.length < seen.length || known.length < 2) return null
+    const starts = known.map(({ startSeconds }) => startSeconds)
+    const isInOrder = starts.every(
+      (start, index) => index === 0 || start > starts[index - 1]! - stepSeconds * 1.2,
+    )
+    if (!isInOrder || starts.at(-1)! - starts[0]! < stepSeconds * 3) return null
+    const { first, every } = paceOf(
+      starts,
+      starts.map((_, index) => index),
+    )
+    const isEven = starts.every((start, index) => Math.abs(start - first - index * every) < stepSeconds * 1.6)
+    return {
+      by,
+      since: starts.map(start => Math.max(0, start - starts[0]!)),
+      every: isEven ? every : null,
+      startSeconds: starts[0]!,
+      enter: known.reduce((one, other) => (other.sure > one.sure ? other : one)).move,
+    }
+  }
+  const ofLines = lines.map(comingOf)
+  if (ofLines.every(line => line?.isWhole)) return orderBy('line', ofLines)
+  return orderBy('word', words.map(comingOf))
 }
 
 const middleOf = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0

@@ -3,7 +3,7 @@
 import type { ElementKind } from '../../shared/effectFormat'
 import { hexOf, type Rgb } from '../eyes/colours'
 import type { Raster } from '../eyes/raster'
-import type { Appearance, SeenStyle } from './appearances'
+import type { Appearance, SeenStyle, Span } from './appearances'
 import type { SeenCue, SeenLetters, SeenLine } from './effectFiles'
 import type { Area, Film } from './film'
 import { type Fitted, type FittedLine, fitLetters, type LetterAsk } from './fitLetters'
@@ -11,7 +11,7 @@ import { noMove } from './fitMotion'
 import { hasChinese, ownFonts, systemFamilies } from './fonts'
 import { boxOf, type LetterLook, lookOfLetters, type PixelBox } from './letterLook'
 import { pageCode } from './pageCode'
-import type { Piece, Pieces } from './pieces'
+import { noPieces, type Order, type Piece, type Pieces } from './pieces'
 import { readableIn, readWriting, type Writing } from './readWriting'
 import { type Hand, RunFailure } from './runs'
 import { type Highlight, seeHighlight } from './seeHighlight'
@@ -31,13 +31,14 @@ export async function seeLetters(
   hand: Hand,
   film: Film,
   project: string,
-  { appearances, color }: SeenStyle,
+  style: SeenStyle,
   kind: ElementKind,
 ): Promise<LetterSight> {
+  const { appearances, color } = style
   const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
   const main = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
   const settled = await readableIn(film, main)
-  const empties = emptyMoments(film, main, appearances)
+  const empties = emptyMoments(film, main, style)
 
   async function fit(one: Appearance, seconds: number, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
     const writing = await readWriting(film, one, seconds)
@@ -93,7 +94,7 @@ export async function seeLetters(
     {
       start,
       end,
-      lines: cueLines(lines, place, ordered ?? litFrom(highlight, start), order?.by === 'letter'),
+      lines: cueLines(lines, place, ordered ?? litFrom(highlight, start), order?.by),
     },
   ]
   for (const [index, one] of appearances.filter(other => other !== main).entries()) {
@@ -113,7 +114,7 @@ export async function seeLetters(
       known: face,
     })
     const other = placeOf(again.lines, film, atRest, place.align)
-    const nothing = emptyMoments(film, one, appearances)[0] ?? empty
+    const nothing = emptyMoments(film, one, style)[0] ?? empty
     const within = smallLetters(film, again, look)
     const seen =
       nothing === undefined
@@ -130,7 +131,7 @@ export async function seeLetters(
     return {
       start: begin,
       end: seen?.end ?? one.to,
-      lines: cueLines(again.lines, other, litFrom(lit, begin), false).map(({ text: words, at }) => ({
+      lines: cueLines(again.lines, other, litFrom(lit, begin)).map(({ text: words, at }) => ({
         text: words,
         ...(at && { at }),
       })),
@@ -174,15 +175,24 @@ export async function seeLetters(
 /** Late enough for everything to be there, early enough for nothing to be leaving. */
 export const settledIn = ({ from, to }: Appearance) => from + (to - from) * 0.62
 
-/** Moments at which nothing of the style is on the picture, the nearest before and after first. */
-export function emptyMoments(film: Film, { from, to }: Appearance, all: readonly Appearance[]): number[] {
-  const isFree = (seconds: number) =>
+/** Moments at which nothing is on the picture there, the nearest before and after first. */
+export function emptyMoments(
+  film: Film,
+  { from, to }: Appearance,
+  { appearances, busy }: SeenStyle,
+): number[] {
+  const isFree = (seconds: number, taken: readonly Span[]) =>
     seconds >= 0 &&
     seconds < film.duration - film.stepSeconds &&
-    all.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
-  const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1).filter(isFree)
-  const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1).filter(isFree)
-  return [before[0], after[0], before[7], after[7]].filter(seconds => seconds !== undefined)
+    taken.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
+  const find = (taken: readonly Span[]) => {
+    const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1)
+    const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1)
+    const free = [before, after].map(moments => moments.filter(seconds => isFree(seconds, taken)))
+    return [free[0]![0], free[1]![0], free[0]![7], free[1]![7]].filter(seconds => seconds !== undefined)
+  }
+  const undisturbed = find([...appearances, ...busy])
+  return undisturbed.length > 0 ? undisturbed : find(appearances)
 }
 
 function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
@@ -264,17 +274,37 @@ function smallLetters(film: Film, { writing, mask, box }: Letters, look: LetterL
 const smallSide = (side: number, scale: number) =>
   scale === 1 ? side : Math.max(2, Math.floor((side * scale) / 2) * 2)
 
-const noPieces: Pieces = { letters: [], words: [] }
+/** Walks over the pixels of a part of a line, which may be turned. `scale` is that of the pixels. */
+function pixelsOf(
+  line: FittedLine,
+  [from, to]: [number, number],
+  { x: left, y: top, w: width, h: height }: Area,
+  scale = 1,
+): number[] {
+  const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
+  const reach = Math.hypot(to - from, line.size * 1.3)
+  const middle = { x: line.x + ((from + to) / 2) * cos, y: line.y + ((from + to) / 2) * sin }
+  const pixels: number[] = []
+  const first = (place: number, side: number) => Math.max(0, Math.floor((place - reach - side) * scale))
+  const last = (place: number, side: number, length: number) =>
+    Math.min(Math.floor(length * scale + 1e-6), Math.ceil((place + reach - side) * scale))
+  for (let row = first(middle.y, top); row < last(middle.y, top, height); row++) {
+    for (let column = first(middle.x, left); column < last(middle.x, left, width); column++) {
+      const [x, y] = [(column + 0.5) / scale + left - line.x, (row + 0.5) / scale + top - line.y]
+      const [along, below] = [x * cos + y * sin, y * cos - x * sin]
+      if (along < from || along >= to || below < -line.size || below > line.size * 0.28) continue
+      pixels.push(row * Math.floor(width * scale + 1e-6) + column)
+    }
+  }
+  return pixels
+}
 
 function piecesOf(film: Film, { lines }: Letters, settled: Raster, empty: Raster): Pieces {
-  const { scale } = film
-  const thingIn = (line: FittedLine, [from, to]: [number, number]) => {
-    const within = new Uint8Array(settled.widthPx * settled.heightPx)
-    for (let y = Math.floor((line.y - line.size) * scale); y < (line.y + line.size * 0.25) * scale; y++) {
-      for (let x = Math.floor((line.x + from) * scale); x < (line.x + to) * scale; x++) {
-        if (x >= 0 && y >= 0 && x < settled.widthPx) within[y * settled.widthPx + x] = 255
-      }
-    }
+  const { widthPx, heightPx } = settled
+  const whole = { x: 0, y: 0, w: widthPx / film.scale, h: heightPx / film.scale }
+  const thingIn = (line: FittedLine, part: [number, number]) => {
+    const within = new Uint8Array(widthPx * heightPx)
+    for (const pixel of pixelsOf(line, part, whole, film.scale)) within[pixel] = 255
     return thingAt(settled, empty, changedPixels(settled, empty, within))
   }
   let word = -1
@@ -289,29 +319,39 @@ function piecesOf(film: Film, { lines }: Letters, settled: Raster, empty: Raster
       return thing ? [{ thing, word, letter: places[index]! }] : []
     })
   })
-  return { letters, words: lines.flatMap(line => line.words.map(own => thingIn(line, own))) }
+  return {
+    letters,
+    words: lines.flatMap(line => line.words.map(own => thingIn(line, own))),
+    lines: lines.map(line => thingIn(line, [0, line.width])),
+  }
 }
 
-function wordPixels({ lines, mask, writing }: Letters): number[][][] {
-  const { area } = writing
-  return lines.map(line =>
-    line.words.map(([from, to]) => {
-      const pixels: number[] = []
-      const [top, bottom] = [line.y - line.size - area.y, line.y + line.size * 0.3 - area.y]
-      const [left, right] = [line.x + from - area.x, line.x + to - area.x]
-      for (let y = Math.max(0, Math.floor(top)); y < Math.min(area.h, bottom); y++) {
-        for (let x = Math.max(0, Math.floor(left)); x < Math.min(area.w, right); x++) {
-          if (mask[y * area.w + x]! > 250) pixels.push(y * area.w + x)
-        }
-      }
-      return pixels
-    }),
+const wordPixels = ({ lines, mask, writing }: Letters): number[][][] =>
+  lines.map(line =>
+    line.words.map(word => pixelsOf(line, word, writing.area).filter(pixel => mask[pixel]! > 250)),
   )
+
+/** Middle of a line, with the turn of the whole taken back around the middle of all. */
+function uprightLines(lines: readonly FittedLine[]) {
+  const turn = lines[0]!.turn
+  const placed = lines.map(line => {
+    const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
+    const [along, up] = [line.width / 2, line.size * 0.36]
+    return { ...line, midX: line.x + along * cos + up * sin, midY: line.y + along * sin - up * cos }
+  })
+  const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
+  const centre = { x: mean(placed.map(line => line.midX)), y: mean(placed.map(line => line.midY)) }
+  const [cos, sin] = [Math.cos(-turn), Math.sin(-turn)]
+  return placed.map(line => {
+    const [x, y] = [line.midX - centre.x, line.midY - centre.y]
+    return { ...line, midX: centre.x + x * cos - y * sin, midY: centre.y + x * sin + y * cos }
+  })
 }
 
-function placeOf(lines: readonly FittedLine[], film: Film, rest: Pose, align?: Place['align']): Place {
-  const lefts = lines.map(line => line.x)
-  const middles = lines.map(line => line.x + line.width / 2)
+function placeOf(fitted: readonly FittedLine[], film: Film, rest: Pose, align?: Place['align']): Place {
+  const lines = uprightLines(fitted)
+  const lefts = lines.map(line => line.midX - line.width / 2)
+  const middles = lines.map(line => line.midX)
   const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
   const tolerance = film.width * 0.012
   const isLeft = align
@@ -321,34 +361,35 @@ function placeOf(lines: readonly FittedLine[], film: Film, rest: Pose, align?: P
       : Math.abs(middles[0]! - film.width / 2) > film.width * 0.05 && lefts[0]! < film.width * 0.3
   const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
   const size = Math.max(...lines.map(line => line.size))
-  const steps = lines.slice(1).map((line, index) => line.y - lines[index]!.y)
+  const steps = lines.slice(1).map((line, index) => line.midY - lines[index]!.midY)
   return {
     align: isLeft ? 'left' : 'center',
     x: (isLeft ? Math.min(...lefts) : mean(middles)) + rest.x,
-    y: mean(lines.map(line => line.y - line.size * 0.36)) + rest.y,
+    y: mean(lines.map(line => line.midY)) + rest.y,
     lineHeight: steps.length > 0 ? mean(steps) / size : 1.2,
   }
 }
 
 /** Lines of one size at even steps need nothing of their own. */
 function cueLines(
-  lines: readonly FittedLine[],
+  fitted: readonly FittedLine[],
   place: Place,
   at: readonly number[] | null,
-  byLetter: boolean,
+  by: Order['by'] = 'word',
 ): SeenLine[] {
+  const lines = uprightLines(fitted)
   const size = Math.max(...lines.map(line => line.size))
   const isEven = lines.every(line => line.size > size * 0.95)
   let next = 0
   return lines.map((line): SeenLine => {
-    const count = (byLetter ? line.letters : line.words).length
+    const count = by === 'line' ? 1 : (by === 'letter' ? line.letters : line.words).length
     const own = at?.slice(next, next + count).map(seconds => Math.round(seconds * 100) / 100)
     next += count
-    const x = place.align === 'left' ? line.x : line.x + line.width / 2
+    const x = place.align === 'left' ? line.midX - line.width / 2 : line.midX
     return {
       text: line.text,
-      ...(!isEven && { size: Math.round(line.size), y: Math.round(line.y - line.size * 0.36) }),
-      ...(!isEven && Math.abs(x - place.x) > 4 && { x: Math.round(x) }),
+      ...(!isEven && { size: Math.round(line.size), y: Math.round(line.midY) }),
+      ...(Math.abs(x - place.x) > line.size * 0.03 && { x: Math.round(x) }),
       ...(own && own.length > 0 && { at: own }),
     }
   })

@@ -3,7 +3,7 @@
 import type { Raster } from '../eyes/raster'
 import type { Film } from './film'
 import { type Entrance, fitEntrance, fitExit, fitIdle, type Idle, noMove, withoutIdle } from './fitMotion'
-import { type Order, orderOf, type Pieces } from './pieces'
+import { groupOrder, noPieces, type Order, type Pieces, typedOrder } from './pieces'
 import {
   atRest,
   changedPixels,
@@ -44,6 +44,7 @@ const before = 0.45
 const lookEvery = 0.25
 /** How far the finder's times may be wrong. */
 const mostWrong = 2
+const longestWay = 1
 const longestEntrance = 1.3
 const longestExit = 0.9
 /** What sways does so within this time, or too slowly to be noticed. */
@@ -68,7 +69,7 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   }
   if (!thing) return still
 
-  const pieces = watched.pieces?.(there!.picture, empty) ?? { letters: [], words: [] }
+  const pieces = watched.pieces?.(there!.picture, empty) ?? noPieces
   const parts = pieces.letters.map(piece => piece.thing)
   const { from, to } = await extentOf(film, watched, [thing, ...parts], empty)
 
@@ -116,13 +117,8 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   }
   const entrance = fitEntrance(cameBack, fitting)
   const exit = fitExit(wentOn, fitting)
-  let order = orderOf(pieces.letters, entering, empty, step)
-  let enter = entrance?.move ?? noMove
-  if (order) {
-    enter = { ...noMove, fadeSeconds: order.fadeSeconds }
-    const known = order.by === 'word' ? wordByWord(pieces, entering, empty, step) : null
-    if (known) ({ order, enter } = known)
-  }
+  const order = typedOrder(pieces.letters, entering, empty, step) ?? groupOrder(pieces, entering, empty, step)
+  const enter = order?.enter ?? entrance?.move ?? noMove
   const start = order?.startSeconds ?? entrance?.startSeconds ?? from
   const end = exit?.startSeconds ?? to
   const inVideo = <P extends Pose>(pose: P): P => ({ ...pose, x: pose.x / scale, y: pose.y / scale })
@@ -140,37 +136,6 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     rest: idle ? inVideo(idle.rest) : atRest,
     order,
   }
-}
-
-/** Each word comes in the same way, in its own moment: the one that is seen best shows how. */
-function wordByWord(
-  { words }: Pieces,
-  frames: readonly SmallFrame[],
-  empty: Raster,
-  stepSeconds: number,
-): { order: Order; enter: Entrance['move'] } | null {
-  const seen = words.flatMap((thing, place) => {
-    if (!thing) return []
-    const moments = follow(thing, frames.toReversed(), empty).reverse()
-    const isGone = (pose: Pose) => isOutside(thing, empty, pose)
-    const entrance = fitEntrance(moments, { sizePx: thing.size, stepSeconds, isOutside: isGone })
-    return entrance ? [{ place, size: thing.count * thing.size, ...entrance }] : []
-  })
-  if (seen.length < words.length || seen.length < 2) return null
-  const clearest = seen.reduce((one, other) => (other.size > one.size ? other : one))
-  const starts = seen.map(({ startSeconds }) => startSeconds)
-  const every = (starts.at(-1)! - starts[0]!) / (starts.length - 1)
-  const isEven = starts.every(
-    (start, index) => Math.abs(start - starts[0]! - index * every) < stepSeconds * 2.2,
-  )
-  const order: Order = {
-    by: 'word',
-    since: starts.map(start => Math.max(0, start - starts[0]!)),
-    every: isEven ? every : null,
-    startSeconds: starts[0]!,
-    fadeSeconds: clearest.move.fadeSeconds,
-  }
-  return { order, enter: clearest.move }
 }
 
 /** From when to when it is there, give or take a quarter of a second: the finder only looked at single stills. */
@@ -207,7 +172,11 @@ async function extentOf(
     walk(Math.max(0, from - mostWrong), -1),
     walk(Math.min(film.duration, to + mostWrong), 1),
   ])
-  return { from: first, to: last }
+  // On its way in or out it looks otherwise than at rest.
+  return {
+    from: Math.min(first, Math.max(from, first - longestWay)),
+    to: Math.max(last, Math.min(to, last + longestWay)),
+  }
 }
 
 /** The first and the last moment of a further appearance of something that is known already. */

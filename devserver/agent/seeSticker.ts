@@ -14,12 +14,13 @@ export type StickerSight = Omit<SeenSticker, 'name' | 'summary' | 'kind' | 'canv
 }
 
 /** Cuts a sticker out where it rests, and watches it come and go. */
-export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenStyle): Promise<StickerSight> {
+export async function seeSticker(hand: Hand, film: Film, style: SeenStyle): Promise<StickerSight> {
+  const { appearances } = style
   const main = appearances.reduce((one, other) => (other.to - other.from > one.to - one.from ? other : one))
   const settled = settledIn(main)
   const { x, y, width, height } = main.box
   const seen = { x: x * film.width, y: y * film.height, w: width * film.width, h: height * film.height }
-  const empties = await withoutIt(film, film.inside(seen, 0), settled, emptyMoments(film, main, appearances))
+  const empties = await withoutIt(film, film.inside(seen, 0), settled, emptyMoments(film, main, style))
   // The finder looks at small stills, and may have seen a part of it only.
   let area = film.inside(seen, Math.max(seen.w, seen.h) * 0.3)
   let sticker = await cut()
@@ -53,7 +54,7 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
   })
   const cues: SeenCue[] = [{ start: motion.start, end: motion.end, lines: [] }]
   for (const one of appearances.filter(other => other !== main)) {
-    const nothing = emptyMoments(film, one, appearances)[0]
+    const nothing = emptyMoments(film, one, style)[0]
     const times =
       nothing === undefined
         ? { start: one.from, end: one.to }
@@ -84,10 +85,10 @@ export async function seeSticker(hand: Hand, film: Film, { appearances }: SeenSt
   }
 }
 
-/** Of the moments, the two at which the place looks least like the sticker: the finder may have seen it late. */
+/** The nearest moments at which the sticker is really not there: the finder may have seen it late. */
 async function withoutIt(film: Film, area: Area, settled: number, moments: number[]): Promise<number[]> {
   const [picture, ...others] = await film.close([settled, ...moments], area)
   const changes = others.map(other => changedPixels(picture!, other).length)
   const most = Math.max(...changes)
-  return moments.filter((_, index) => changes[index]! > most * 0.85).slice(0, 2)
+  return moments.filter((_, index) => changes[index]! > most * 0.45).slice(0, 2)
 }

@@ -124,7 +124,13 @@ function search(thing: Thing, frame: Raster, empty: Raster, starts: Pose[]): Fou
 }
 
 /** Follows the thing from where it rests through the frames, until it cannot be found any more. */
-export function follow(thing: Thing, frames: readonly SmallFrame[], empty: Raster): Moment[] {
+export function follow(
+  thing: Thing,
+  frames: readonly SmallFrame[],
+  empty: Raster,
+  /** Something that looks much the same is near: what is lost must not be looked for elsewhere. */
+  { hasTwins = false } = {},
+): Moment[] {
   const moments: Moment[] = []
   let pose = atRest
   let speed: Pose = { scale: 0, x: 0, y: 0, turn: 0 }
@@ -137,7 +143,7 @@ export function follow(thing: Thing, frames: readonly SmallFrame[], empty: Raste
       turn: pose.turn + speed.turn,
     }
     let found = search(thing, picture, empty, [pose, ahead])
-    if (found.sure < 0.75)
+    if (found.sure < 0.75 && !hasTwins)
       found = [found, search(thing, picture, empty, wideStarts(thing, ahead))].sort(
         (a, b) => b.sure * b.opacity - a.sure * a.opacity,
       )[0]!
