@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { IS_WINDOWS } from '../../../shared/platform'
+import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
 import { merged } from '../base/merged'
 import type { CallServer } from '../base/serverCall'
@@ -46,6 +46,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
   const store = createProjectStore(dataDir)
   const { entries, save, folderOf, videoPathOf } = store
   const root = createProjectsRoot(dataDir, videosDir, {
+    onRoot: onChange,
     onProjects: () => void sync.reconcile(),
     onProjectFiles: () => onProjectFiles(),
     onEffects: name => onEffects(name),
@@ -224,6 +225,7 @@ export type Projects = ReturnType<typeof createProjects>
 // Windows' rules on every system: projects travel.
 function isProjectName(name: string): boolean {
   if (name === '' || name.length > 120 || name.startsWith('.') || name.endsWith('.')) return false
+  if (Buffer.byteLength(name) > MAX_NAME_BYTES) return false
   // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may hold them
   if (/[<>:"/\\|?*\u0000-\u001f]/.test(name)) return false
   return !IS_WINDOWS || safeName(name) === name

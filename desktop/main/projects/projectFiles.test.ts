@@ -78,6 +78,20 @@ test('the document is made with its first letter, and an unchanged text is not w
   expect(writeTextFile(dir, 'new.md', 'x')).toBe(false)
 })
 
+test.each([
+  { encoding: 'UTF-16', text: '你好', bytes: Buffer.from('\uFEFF你好', 'utf16le') },
+  { encoding: 'GB18030', text: '你好', bytes: Buffer.from([0xc4, 0xe3, 0xba, 0xc3]) },
+  { encoding: 'Latin-1', text: 'café\n', bytes: Buffer.from('café\n', 'latin1') },
+])('a note in $encoding keeps its letters', ({ text, bytes }) => {
+  const { dir } = project()
+  writeFileSync(join(dir, 'Clip.md'), bytes)
+  expect(readDoc(dir)).toBe(text)
+  expect(writeDoc(dir, text)).toBe(true)
+  expect(readFileSync(join(dir, 'Clip.md'))).toEqual(bytes)
+  expect(writeDoc(dir, `${text}!`)).toBe(true)
+  expect(readDoc(dir)).toBe(`${text}!`)
+})
+
 test('the listing shows the unwritten document and what may not be changed', () => {
   const { dir } = project({ 'notes/a.txt': 'abc', '.hidden': '' })
   symlinkSync('/', join(dir, 'link'))

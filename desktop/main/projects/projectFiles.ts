@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import {
   closeSync,
   existsSync,
@@ -16,6 +17,7 @@ import { basename, dirname, extname, join, relative, sep } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { FolderEntry, FolderListing, RenameAnswer } from '../../bridge/contract'
 import { writeAtomic } from '../base/jsonFiles'
+import { decode } from '../media/importedSubtitles'
 import { cloneDir } from './cloneFiles'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
 import { freeFile, isSameItem, isTaken } from './safeName'
@@ -146,7 +148,13 @@ function unwrittenDoc(dir: string, path: unknown): string | null {
 export function readTextFile(dir: string, path: unknown): string | null {
   const file = inside(dir, path)
   if (!file) return unwrittenDoc(dir, path) && ''
-  return isMarkdownFile(file) ? readFileSync(file, 'utf8') : null
+  return isMarkdownFile(file) ? markdownOf(readFileSync(file)) : null
+}
+
+// Old Windows programs write other encodings. Read as UTF-8, their letters would be lost with the next save.
+function markdownOf(bytes: Buffer): string {
+  const text = decode(bytes)
+  return text.includes('\uFFFD') && !isUtf8(bytes) ? bytes.toString('latin1') : text
 }
 
 /** True when the text is in the file afterwards. Nothing is created for an empty one. */
@@ -158,19 +166,19 @@ export function writeTextFile(dir: string, path: unknown, text: string): boolean
     return doc !== null
   }
   if (!isMarkdownFile(file)) return false
-  const before = readFileSync(file, 'utf8')
-  if (before !== text) overwrite(file, text, before)
+  const before = readFileSync(file)
+  if (markdownOf(before) !== text) overwrite(file, Buffer.from(text), before)
   return true
 }
 
 // In place, since a new file in its stead would lose the date of its making. The old text is cut off only after the
 // new one is there.
-function overwrite(file: string, text: string, before: string) {
-  const write = (content: string) => {
+function overwrite(file: string, text: Buffer, before: Buffer) {
+  const write = (content: Buffer) => {
     const handle = openSync(file, 'r+')
     try {
       writeFileSync(handle, content)
-      ftruncateSync(handle, Buffer.byteLength(content))
+      ftruncateSync(handle, content.length)
     } finally {
       closeSync(handle)
     }

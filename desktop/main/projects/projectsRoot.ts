@@ -1,8 +1,10 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, type Stats, statSync, unwatchFile, watchFile } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { type TreeWatcher, watchTree } from './watchTree'
 
 export type RootListeners = {
+  /** The root went away or came back, with everything in it. */
+  onRoot: () => void
   /** Something changed that may concern the list of projects. */
   onProjects: () => void
   onProjectFiles: () => void
@@ -12,6 +14,7 @@ export type RootListeners = {
 
 const PROJECT_FILES_MS = 300
 const PROJECTS_MS = 400
+const ROOT_LOOK_MS = 2000
 
 /** The one folder that holds all of the member's work, and what changes in it. */
 export function createProjectsRoot(dataDir: string, videosDir: string, listeners: RootListeners) {
@@ -58,14 +61,28 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
     watcher ??= watchTree(root, onChange, unwatch)
   }
 
+  // A disk that is plugged in again tells nobody: its folder is looked at now and then.
+  let seen = 0
+  function onLook({ ino }: Stats) {
+    if (ino === seen) return
+    seen = ino // 0 while it is away
+    unwatch()
+    if (ino !== 0) watch()
+    listeners.onRoot()
+    listeners.onEffects('')
+  }
+
   return {
     projectsRoot: () => root,
     defaultRoot,
     rootReady,
     setRoot(path: string | null) {
       unwatch()
+      unwatchFile(root, onLook)
       root = path ? resolve(path) : defaultRoot()
       if (rootReady()) watch()
+      seen = existsSync(root) ? statSync(root).ino : 0
+      watchFile(root, { persistent: false, interval: ROOT_LOOK_MS }, onLook)
       listeners.onEffects('')
     },
     /** Watches again after an error. */
@@ -73,6 +90,7 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
     close() {
       isClosed = true
       unwatch()
+      unwatchFile(root, onLook)
       if (filesTimer) clearTimeout(filesTimer)
       if (projectsTimer) clearTimeout(projectsTimer)
     },
