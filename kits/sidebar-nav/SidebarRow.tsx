@@ -76,6 +76,8 @@ export function SidebarRow(props: {
     <div
       data-sidebar-row=""
       data-ui-id={uiId}
+      // A press beside the button, or one of a script on the row itself, means the row too.
+      onClick={event => event.target === event.currentTarget && onClick?.()}
       className={cn(sidebarRowClass({ active, containsActive }), rail && 'justify-center', props.className)}
       {...props.attributes}
     >

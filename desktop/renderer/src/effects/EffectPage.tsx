@@ -10,7 +10,7 @@ import { SubtitleEditor } from '../subtitles/SubtitleEditor'
 import { useStrings } from '../words/useStrings'
 import { GalleryEditor } from './GalleryEditor'
 import type { EffectKind } from './pack'
-import type { PackFiles } from './packFiles'
+import { liveOf, type PackFiles } from './packFiles'
 
 export type EffectPageProps = {
   item: GalleryItem
@@ -49,21 +49,24 @@ export function EffectPage(props: EffectPageProps) {
     item.installed && files && !template ? (
       <p className="py-8 text-center text-muted-foreground">{gallery.downloadFailed.broken}</p>
     ) : (
-      <Preview item={item} kind={kind} />
+      <Preview item={item} kind={kind} files={files} />
     )
   return <EffectLayout stage={stage}>{info}</EffectLayout>
 }
 
-function Preview({ item, kind }: { item: GalleryItem; kind: EffectKind | null }) {
+function Preview({ item, kind, files }: Pick<EffectPageProps, 'item' | 'kind' | 'files'>) {
   const cover = item.cover ? coverUrl(item) : null
   // Without a kind there is only the cover: a picture for effects that do not move, else a clip.
   const clip = kind ? kind.clip !== null && previewUrl(item.id, kind.clip, item.hash) : !item.still && cover
   const still = kind?.still ?? cardOf(item).still
   if (!kind && !clip && !still) return null
+  // The server has no clip of an effect that was made or changed here.
+  const live = !clip && kind && files ? liveOf(files, kind.cls) : null
   return (
     <EffectPlayer
       key={`${item.id} ${item.hash} ${kind?.cls}`}
       clip={clip || null}
+      live={live}
       still={still}
       ratio={kind?.ratio ?? 9 / 16}
     />

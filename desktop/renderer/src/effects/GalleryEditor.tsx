@@ -10,7 +10,7 @@ import { bridge, ryAddress } from '../bridge'
 import { Button } from '../components/ui/button'
 import { Input } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'
-import { percent } from '../lib/percent'
+import { percentUnderWay } from '../lib/percent'
 import { mod, modKey } from '../lib/platform'
 import { EffectLayout, EffectPlayer } from '../player/EffectPlayer'
 import { useActiveExport } from '../tasks/exports'
@@ -223,7 +223,7 @@ export function GalleryEditor(props: EditorProps & { onSaved: () => Promise<void
                 {!exporting && gallery.exportProres}
                 {exporting &&
                   (exporting.state === 'running'
-                    ? gallery.exporting(percent(exporting.progress))
+                    ? gallery.exporting(percentUnderWay(exporting.progress))
                     : t.exports.queued)}
               </Button>
               <ShowOutputButton project={project} />

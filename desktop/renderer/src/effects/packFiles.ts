@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { Cue } from '../../../../shared/effectFormat'
 import { bridge } from '../bridge'
+import type { LiveEffect } from '../player/EffectOverlay'
 import { type PackTemplate, parseCues, parseTemplate } from './pack'
 
 export type PackFiles = {
@@ -38,4 +39,10 @@ export function usePackFiles(id: string | null, hash: string | null) {
   useEffect(() => void read().catch(() => {}), [read])
 
   return { files: last?.key === key ? last : null, last, read }
+}
+
+/** The type of the effect with one of its own texts, to be drawn live. */
+export function liveOf({ id, version, template, cues }: PackFiles, cls: string): LiveEffect | null {
+  const cue = cues.find(one => one.class === cls) ?? cues[0]
+  return template && cue ? { pack: id, version, cue, still: template.still } : null
 }

@@ -10,7 +10,7 @@ import { HelpButton } from './HelpButton'
 
 /** The room that the window's own buttons need where they lie over the bar. */
 function barPadding(sidebarOpen: boolean) {
-  if (!buttonsOverPage) return 'px-3'
+  if (!buttonsOverPage) return sidebarOpen ? 'pr-3 pl-4' : 'px-3'
   if (isWindows) return 'topbar-windows pl-3'
   return sidebarOpen ? 'pr-3 pl-4' : 'pr-3 pl-11'
 }

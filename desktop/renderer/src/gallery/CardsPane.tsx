@@ -1,6 +1,6 @@
 // The effects of one section, with what can be done to several of them at once. Whatever opens, closes or changes
 // around them, the cards stay where the member left them.
-import { Download, LayoutGrid, List, LoaderCircle, Share, Trash2, X } from 'lucide-react'
+import { ChevronDown, Download, LayoutGrid, List, LoaderCircle, Share, Trash2, X } from 'lucide-react'
 import {
   type MouseEvent,
   type ReactNode,
@@ -25,7 +25,7 @@ import {
 } from '../components/ui/dropdownMenu'
 import { Segmented } from '../components/ui/segmented'
 import { Morph, useFlip } from '../lib/motion'
-import { percent } from '../lib/percent'
+import { percentUnderWay } from '../lib/percent'
 import { type ChatChip, useStore } from '../store'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
@@ -252,7 +252,7 @@ export function CardsPane(props: {
         (isGrid ? (
           <div
             data-ui-id="gallery-cards"
-            className="grid grid-cols-[repeat(auto-fill,minmax(128px,1fr))] gap-x-4 gap-y-5 px-4 pt-1 pb-6"
+            className="grid grid-cols-[repeat(auto-fill,minmax(128px,1fr))] gap-x-4 gap-y-5 px-2.5 pt-1 pb-6"
           >
             {cards}
           </div>
@@ -336,6 +336,7 @@ function SortMenu({ view, onView }: { view: CardsView; onView: (view: CardsView)
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" size="sm" data-ui-id="gallery-view">
           {names[view.sort]}
+          <ChevronDown className="size-3.5 opacity-70" />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" data-no-marquee>
@@ -388,7 +389,7 @@ function PickBar(props: {
     if (!exporting) return gallery.picked(count)
     const { state, part, progress } = exporting
     if (state !== 'running' || !part) return queue.queued
-    return gallery.exportingPicked(part.at, part.of, percent(progress))
+    return gallery.exportingPicked(part.at, part.of, percentUnderWay(progress))
   }
   return (
     <div

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useRef } fro
 import { cn } from '../../../../kits/cn'
 import { CheckMark } from '../components/ui/checkMark'
 import { galleryUrl } from '../effects/pack'
-import { usePackFiles } from '../effects/packFiles'
+import { liveOf, usePackFiles } from '../effects/packFiles'
 import { percent } from '../lib/percent'
 import type { LiveEffect } from '../player/EffectOverlay'
 import { useStrings } from '../words/useStrings'
@@ -209,9 +209,7 @@ function useLivePreview(item: GalleryItem, cls: string, wanted: boolean): LiveEf
   const { local } = item
   const reads = wanted && local !== null
   const { last } = usePackFiles(reads ? item.id : null, reads ? installedKey(local) : null)
-  if (last?.id !== item.id || !last.template) return null
-  const cue = last.cues.find(one => one.class === cls) ?? last.cues[0]
-  return cue ? { pack: item.id, version: last.version, cue, still: last.template.still } : null
+  return last?.id === item.id ? liveOf(last, cls) : null
 }
 
 /** The card to which an arrow key leads, by where the cards are on the screen. */

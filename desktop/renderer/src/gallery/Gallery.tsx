@@ -31,11 +31,12 @@ import { readKept, writeKept } from '../kept'
 import { aiItemAttrs } from '../lib/aiItem'
 import { onBack } from '../member'
 import { EffectLayoutStacked } from '../player/EffectPlayer'
-import { type AppState, openTab, setState, useStore } from '../store'
+import { type AppState, setState, useStore } from '../store'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 import { CardsPane, type CardsView } from './CardsPane'
 import { DownloadButton } from './cardParts'
+import { EmptyGallery } from './EmptyGallery'
 import { folderNameOf, folderOf, useEffectActions } from './effectActions'
 import { FilterBar } from './FilterBar'
 import {
@@ -65,6 +66,8 @@ type SectionChoice = AppState['section']
 
 const VIEW_KEY = 'lumaquill.gallery.view'
 const RELOAD_MS = 300_000
+/** A collection that is empty or has just changed is probably being filled. */
+const RELOAD_SOON_MS = 15_000
 
 function readView(): CardsView {
   const kept = readKept(VIEW_KEY)
@@ -106,7 +109,14 @@ export function listsOf(
   return { all: [...special, ...subtitle], special, subtitle }
 }
 
-function useReloads() {
+function useReloads(server: GalleryStore['server']) {
+  useEffect(() => {
+    const soon =
+      server.length === 0
+        ? setInterval(reloadGallery, RELOAD_SOON_MS)
+        : setTimeout(reloadGallery, RELOAD_SOON_MS)
+    return () => clearInterval(soon)
+  }, [server])
   useEffect(() => {
     reloadGallery()
     addEventListener('focus', reloadGallery)
@@ -158,7 +168,7 @@ export function Gallery({ web = false }: { web?: boolean }) {
   )
   const [view, setView] = useState(readView)
   const [cls, setCls] = useState<string | null>(null)
-  useReloads()
+  useReloads(server)
 
   const [words, setWords] = useState(t)
   if (words !== t) {
@@ -259,7 +269,7 @@ export function Gallery({ web = false }: { web?: boolean }) {
         </p>
       )}
       {!loaded && <Loading />}
-      {loaded && list.length === 0 && <Empty web={web} online={online} />}
+      {loaded && list.length === 0 && <EmptyGallery web={web} online={online} />}
       {loaded && list.length > 0 && (
         <div className="flex min-h-0 flex-1">
           <CardsPane
@@ -333,24 +343,6 @@ const Loading = () => (
     ))}
   </div>
 )
-
-function Empty({ web, online }: { web: boolean; online: boolean }) {
-  const { gallery } = useStrings()
-  const text = web ? (online ? gallery.empty : gallery.offline) : gallery.emptyMine
-  return (
-    <div
-      data-ui-id="gallery-empty"
-      className="flex flex-1 flex-col items-center justify-center gap-3 p-8 text-center text-muted-foreground"
-    >
-      <p>{text}</p>
-      {!web && (
-        <Button variant="brand" data-ui-id="gallery-go-explore" onClick={() => openTab('explore')}>
-          {gallery.goExplore}
-        </Button>
-      )}
-    </div>
-  )
-}
 
 type Actions = ReturnType<typeof useEffectActions>
 

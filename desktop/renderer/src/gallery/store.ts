@@ -5,6 +5,7 @@ import { api } from '../api'
 import { bridge } from '../bridge'
 import { createStore } from '../createStore'
 import { readKept, writeKept } from '../kept'
+import { onForgotten } from '../member'
 import { getState, openProject, setState, type Tab } from '../store'
 import { langNow, useLang } from '../words/useStrings'
 import { type GalleryItem, itemOf, itemsOf, type LibraryEffect, libraryEffects, sectionOf } from './items'
@@ -84,6 +85,13 @@ export function loadGallery(): Promise<void> {
   return next
 }
 
+// The next member starts without the lists of the one before, also while the server does not answer.
+onForgotten(() => {
+  loads++
+  asked = null
+  store.set({ loaded: false, online: true, server: [] })
+})
+
 async function load() {
   const turn = ++loads
   asked ??= api<{ effects?: unknown }>('GET', '/api/effects')
@@ -102,6 +110,7 @@ async function load() {
   })
   const answer = await Promise.race([asking, late])
   clearTimeout(timer)
+  if (turn !== loads) return
 
   store.set(({ server, installed: before, fresh, view }) => ({
     fresh: freshAfter(installed, fresh, view?.pack ?? null),

@@ -152,7 +152,7 @@ export function Login() {
             </p>
           )}
           {waiting ? (
-            <div className="flex flex-wrap justify-center gap-x-1">
+            <div className="flex w-max max-w-[calc(100vw-32px)] flex-wrap justify-center gap-x-1">
               <Button variant="ghost" size="sm" data-ui-id="login-web-again" onClick={openBrowser}>
                 {t.webAgain}
               </Button>
@@ -256,7 +256,12 @@ function Footer() {
   const legalUrl = (page: 'terms' | 'privacy') => `${website}/${page}?lang=${lang}`
 
   const items: [key: string, item: ReactNode][] = [
-    ['version', <span key="version">Lumaquill {version}</span>],
+    [
+      'version',
+      <span key="version" className="px-1">
+        Lumaquill {version}
+      </span>,
+    ],
     [
       'usage',
       <button key="usage" type="button" onClick={() => setUsageOpen(true)} className={FOOTER_ITEM}>

@@ -10,7 +10,7 @@ import { Button } from '../components/ui/button'
 import { GalleryDetail } from '../effects/GalleryDetail'
 import { type EditorProps, ShowOutputButton } from '../effects/GalleryEditor'
 import { canvasRatio } from '../effects/pack'
-import { percent } from '../lib/percent'
+import { percentUnderWay } from '../lib/percent'
 import { clockWhole } from '../lib/times'
 import { useFilmClock, useFilmClockState } from '../player/clock'
 import { EffectOverlay } from '../player/EffectOverlay'
@@ -155,7 +155,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
               {!exporting && srt.exportAll}
               {exporting &&
                 (exporting.state === 'running'
-                  ? t.gallery.exporting(percent(exporting.progress))
+                  ? t.gallery.exporting(percentUnderWay(exporting.progress))
                   : t.exports.queued)}
             </Button>
             {exporting && (

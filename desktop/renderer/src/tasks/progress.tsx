@@ -1,15 +1,14 @@
 // The three ways in which the page shows how far long work has come. None shows 100 % while it still works.
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
-import { percent } from '../lib/percent'
+import { percentUnderWay } from '../lib/percent'
 import { useStrings } from '../words/useStrings'
 
-const shownPercent = (p: number) => Math.min(99, percent(p))
 const aria = (p: number) => ({
   role: 'progressbar',
   'aria-valuemin': 0,
   'aria-valuemax': 100,
-  'aria-valuenow': shownPercent(p),
+  'aria-valuenow': percentUnderWay(p),
 })
 
 export function Bar({ p = 0, label, className }: { p?: number; label: string; className?: string }) {
@@ -53,7 +52,7 @@ export function ProgressRow({ label, p, onStop }: { label: string; p: number; on
       <div className="min-w-0 flex-1">
         <p className="mb-1 flex items-baseline gap-2">
           <span className="min-w-0 flex-1 truncate">{label}</span>
-          <span className="text-muted-foreground text-xs tabular-nums">{shownPercent(p)}%</span>
+          <span className="text-muted-foreground text-xs tabular-nums">{percentUnderWay(p)}%</span>
         </p>
         <Bar p={p} label={label} />
       </div>

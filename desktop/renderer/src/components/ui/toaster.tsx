@@ -10,7 +10,22 @@ const COLORS = {
   fontFamily: 'inherit',
 } as CSSProperties
 
+/** No larger than its words, so that the fields below the top bar stay in reach while it shows. */
+const NOTICE: CSSProperties = {
+  inset: '0 0 auto',
+  width: 'fit-content',
+  minHeight: 36,
+  marginInline: 'auto',
+  padding: '6px 8px 6px 12px',
+}
+
 /** The one host of the page's notices. */
 export const Toaster2 = () => (
-  <Toaster theme={useStore(state => state.theme)} position="top-center" offset={52} style={COLORS} />
+  <Toaster
+    theme={useStore(state => state.theme)}
+    position="top-center"
+    offset={52}
+    style={COLORS}
+    toastOptions={{ style: NOTICE }}
+  />
 )
