@@ -1,12 +1,12 @@
 // What was in a place before an agent's turn changed it first, so that the whole turn can be put back.
 
-import { type Dirent, readdirSync, renameSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { cloneDir } from '../projects/cloneFiles'
+import { cloneDir, cloneFile } from '../projects/cloneFiles'
 import { BACKUPS, exists, Refused, realpath, relOf, resolveInside } from './workspacePaths'
 
 export type TurnEntry =
@@ -26,7 +26,8 @@ export function turnFolder(root: string, turn: string): string {
 /** Copies a file, a folder or a link as it is to a place whose parents may be missing. */
 export async function clone(from: string, to: string) {
   await mkdir(dirname(to), { recursive: true })
-  await cloneDir(from, to)
+  if (lstatSync(from).isFile()) await cloneFile(from, to)
+  else await cloneDir(from, to)
 }
 
 export function createTurnBackups() {

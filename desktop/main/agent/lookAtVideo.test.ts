@@ -1,0 +1,82 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ffmpegPath, run } from '../media/ffmpeg'
+import { videoMeta } from '../media/probe'
+import type { ToolAnswer } from './hands'
+import { frame, sheet } from './lookAtVideo'
+import { openVideo, regionOf, type Video } from './videoFrames'
+
+let dir: string
+const videos: Record<string, Video> = {}
+
+/** Each frame tells its number by its brightness. */
+async function draw(name: string, rate: string, more: string[]) {
+  const source = `color=s=64x48:r=${rate}:d=4,geq=lum='20+mod(N,100)*2':cb=128:cr=128`
+  const code = ['-c:v', 'libx264', '-crf', '1', '-g', '250', '-bf', '3', '-pix_fmt', 'yuv420p']
+  const file = join(dir, name)
+  await run(ffmpegPath(), ['-v', 'error', '-f', 'lavfi', '-i', source, ...code, ...more, file])
+  return openVideo(file, await videoMeta(file))
+}
+beforeAll(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'look-'))
+  videos.plain = await draw('a%2d.mp4', '30000/1001', [])
+  videos.late = await draw('late.mkv', '25', ['-output_ts_offset', '1.4'])
+})
+afterAll(() => rmSync(dir, { recursive: true, force: true }))
+
+/** Beyond the end the last frame counts; the numbers begin again after 99. */
+const lasts: Record<string, number> = { plain: 19, late: 99 }
+
+const greyOf = async (picture: Buffer, left = 30, top = 24) => {
+  const { data } = await sharp(picture)
+    .extract({ left, top, width: 1, height: 1 })
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+  return data[0]!
+}
+const numberOf = (grey: number) => Math.max(0, Math.round(((grey * 219) / 255 + 16 - 20) / 2))
+const numbersIn = ({ images }: ToolAnswer) =>
+  Promise.all(images!.map(async ({ data }) => numberOf(await greyOf(Buffer.from(data, 'base64')))))
+
+test.each(['plain', 'late'])('a time names one frame, however it is asked for: %s', async name => {
+  const video = videos[name]!
+  const times = [0, 0.001, 1.001, 1.034, 1.0677, 1.0677, 3.2, 2.5]
+  const wanted = times.map(seconds => Math.floor(seconds * video.fps + 1e-6))
+  expect(await numbersIn(await frame(video, { times }, dir))).toEqual(wanted)
+  expect(await numbersIn(await frame(video, { t: 1.001 }, dir))).toEqual([wanted[2]])
+  expect(await numbersIn(await frame(video, { t: 60 }, dir))).toEqual([lasts[name]])
+})
+
+test('a sheet shows the frames that single looks show', async () => {
+  const video = videos.late!
+  const { text, images } = await sheet(video, { start: 1, end: 3, every: 0.5 }, dir)
+  expect(text).toMatch(/^5 frames from 1 s to 3 s every 0.5 s, 3 per row/)
+  expect(images![0]!.label).toBe('总图 1–3 秒，每 0.5 秒')
+  const picture = Buffer.from(images![0]!.data, 'base64')
+  const { width, height } = await sharp(picture).metadata()
+  expect([width, height]).toEqual([3 * 64 + 8, 2 * 48 + 4])
+  const greys = await Promise.all(
+    [0, 1, 2, 3, 4].map(cell => greyOf(picture, (cell % 3) * 68 + 50, Math.floor(cell / 3) * 52 + 40)),
+  )
+  for (const [index, grey] of greys.entries()) expect(numberOf(grey)).toBeCloseTo(25 + index * 12.5, -0.5)
+  expect((await sheet(videos.plain!, { start: 3.5, end: 9, every: 0.0001 }, dir)).text).toMatch(
+    /^1[56] frames/,
+  )
+})
+
+test('what is asked too much for is brought within its limits', async () => {
+  const video = videos.plain!
+  const many = await frame(
+    video,
+    { times: Array.from({ length: 20 }, (_, index) => index / 10), scale: 20 },
+    dir,
+  )
+  expect(many.images).toHaveLength(16)
+  expect(many.text).toContain('(the first 16 of 20 times; ask again for the rest), region x 0 y 0 w 64 h 48')
+  expect(many.images![0]!.label).toBe('0 秒的画面 64×48 ×8')
+  expect(regionOf({ x: 50, y: -10, w: 40, h: 20 }, video)).toEqual({ x: 50, y: 0, w: 14, h: 10 })
+  expect(readdirSync(dir).filter(name => name.endsWith('.frames'))).toEqual([])
+})

@@ -1,0 +1,119 @@
+// What the agent sees and draws, in the browser that does it for members.
+
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { measure } from '../desktop/main/agent/lookAtVideo'
+import { renderEffect } from '../desktop/main/agent/renderEffect'
+import { openVideo, type Video } from '../desktop/main/agent/videoFrames'
+import { createStage } from '../desktop/main/effects/stage'
+import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
+import { videoMeta } from '../desktop/main/media/probe'
+import { type Fitted, fitLetters, type LetterAsk } from '../devserver/agent/fitLetters'
+import { ownFonts } from '../devserver/agent/fonts'
+import { pageCode } from '../devserver/agent/pageCode'
+import { startOffscreenPages } from '../tools/offscreenPages'
+
+let dir: string
+let video: Video
+let pages: Awaited<ReturnType<typeof startOffscreenPages>>
+
+/** A player page as every effect has one: a box that grows by 10 pixels a frame. */
+const player = `<!doctype html><style>html,body{margin:0;background:transparent}#box{position:fixed;left:20px;top:12px;height:30px;background:#f00}</style>
+<div id="root"><div id="box"></div></div><script>
+const player = { current: { pause() {}, seekTo(frame) { box.style.width = (frame + 1) * 10 + 'px' } } }
+addEventListener('message', ({ data }) => {
+  window.__lq = { cue: data.cue, fps: 10, frames: 10, width: 200, height: 100, player }
+})</script>`
+
+beforeAll(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'eyes-'))
+  const title = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="200"><rect width="640" height="200" fill="#4a7a9c"/>
+    <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text></svg>`
+  await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
+  const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
+  await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
+  video = await openVideo(join(dir, 'v.mp4'), await videoMeta(join(dir, 'v.mp4')))
+  pages = await startOffscreenPages(() => ({
+    status: 200,
+    headers: { 'content-type': 'text/html' },
+    body: player,
+  }))
+})
+afterAll(async () => {
+  await pages.close()
+  rmSync(dir, { recursive: true, force: true })
+})
+const look = (code: string, more = {}) =>
+  measure(video, { code, times: [0.5], ...more }, dir, pages.openOffscreen)
+
+test('measuring code sees its frames and nothing else', async () => {
+  const answers = await Promise.all([
+    look('return [frames[0].width, help.hex(help.px(frames[0], 1, 1))]', { x: 10, y: 20, w: 30, h: 40 }),
+    look(
+      'const box = help.bbox(frames[0], (r, g, b) => r > 200 && b < 120); return box.x > 80 && box.w > 300',
+    ),
+    look('frames.length'),
+    look('throw new Error("no")'),
+    look(`const tried = await Promise.allSettled(['http://127.0.0.1:9', 'ry://gallery/x', '/../title.png'].map(async a => {
+      const answer = await fetch(a); if (!answer.ok) throw new Error('refused') }))
+      return tried.map(({ status }) => status)`),
+  ])
+  expect(answers.map(({ json, error }) => json ?? error ?? null)).toEqual([
+    [30, expect.stringMatching(/^#4[89AB]7[89AB]9[A-D]$/)],
+    true,
+    null,
+    'the code failed: no',
+    ['rejected', 'rejected', 'rejected'],
+  ])
+  expect(answers[0]!.text).toBe('ran on 1 frames (0.5 s), region x 10 y 20 w 30 h 40')
+  expect(readdirSync(dir).filter(name => name.startsWith('measure'))).toEqual([])
+})
+
+test('an effect is drawn beside its video, with the exact box of what it draws', async () => {
+  const effectDir = join(dir, 'effect')
+  mkdirSync(effectDir)
+  writeFileSync(join(effectDir, 'template.json'), '{"canvas": {"width": 200, "height": 100, "fps": 10}}')
+  const cues = ['one', 'two'].map((id, index) => ({ id, class: id, start: index * 2, end: index * 2 + 1 }))
+  writeFileSync(join(effectDir, 'content.json'), JSON.stringify({ cues }))
+  const openStage = createStage(pages)
+  const render = (input: object, beside: Video | null) =>
+    renderEffect({
+      ...{ openStage, address: 'ry://gallery/x/live/index.html', effectDir, workDir: dir },
+      ...{ input: { ...input }, video: beside },
+    })
+  const answer = await render({ times: [0.35, 1.5] }, video)
+  expect(answer.json.times).toEqual([
+    { t: 0.35, cue: 'one', drawn: { x: 20, y: 12, w: 40, h: 30 } },
+    { t: 1.5, cue: null, drawn: null },
+  ])
+  const { width, height } = await sharp(Buffer.from(answer.images![0]!.data, 'base64')).metadata()
+  expect([width, height, answer.images![0]!.label]).toEqual([600, 200, '对比 2 个时间点'])
+  expect((await render({}, null)).json.times).toMatchObject([{ t: 0.5 }, { t: 2.5, cue: 'two' }])
+  expect((await render({ cues: ['two'] }, null)).images).toMatchObject([{ label: '特效 1 个时间点' }])
+  await expect(render({ cues: ['three'] }, null)).rejects.toThrow('content.json has no cue to draw')
+  expect(readdirSync(dir).filter(name => name.startsWith('render'))).toEqual([])
+})
+
+test('the scripted agent tells the font, its size and its place from the picture', async () => {
+  const ask: LetterAsk = {
+    lines: [{ text: 'Golden Hour', x: 290, y: 98, length: 410, height: 70, turn: 0 }],
+    ink: [240, 210, 90],
+    fonts: [
+      ...ownFonts().map(({ family, data }) => ({ family, data })),
+      ...['Liberation Sans', 'Liberation Serif', 'Liberation Mono', 'No such font'].map(family => ({
+        family,
+      })),
+    ],
+    weights: [400, 700],
+  }
+  const { json } = await look(pageCode(fitLetters, ask))
+  const [line] = (json as Fitted).lines
+  expect(line).toMatchObject({ family: 'Liberation Serif', weight: 700, italic: false })
+  expect([line!.size / 72, line!.x / 90, line!.y / 120]).toEqual(
+    [1, 1, 1].map(value => expect.closeTo(value, 1.7)),
+  )
+  expect(line!.score).toBeGreaterThan(0.95)
+})
