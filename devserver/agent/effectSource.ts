@@ -109,7 +109,7 @@ export function letterSource(has: LetterFeatures): string {
   const isLit = has.highlight !== null
   const inPieces = has.by !== 'all' || isLit
   const when = (condition: boolean, text: string) => (condition ? text : '')
-  const fill = has.isGradient ? '`url(#ink-${index})`' : "line.color ?? text('color')"
+  const fill = has.isGradient ? '`url(#ink-$' + '{index})`' : "line.color ?? text('color')"
   const pieces = { letter: '/\\S/gu', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[has.by]
   const lettering = `fontFamily: family,
     fontSize: line.size,

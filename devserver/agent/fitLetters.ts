@@ -329,7 +329,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
         (value, channel) => value + (lower![channel]! - value) * Math.min(1, Math.max(0, row * 2 - 0.5)),
       )
 
-  function fit(line: LetterLine): { fit: Fit; patch: Patch } {
+  function fitLine(line: LetterLine): { fit: Fit; patch: Patch } {
     const { text } = line
     const small = patchOf(line, 26)
     const ink = inkOf(line, small)
@@ -365,7 +365,7 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
   const whole = new OffscreenCanvas(frame.width, frame.height)
   const brush = whole.getContext('2d')!
   const lines = ask.lines.map((line): FittedLine => {
-    const { fit: found, patch } = fit(line)
+    const { fit: found, patch } = fitLine(line)
     const { face, place, score } = found
     const { perPx } = patch
     const size = place.size / perPx

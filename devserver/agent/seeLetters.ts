@@ -40,7 +40,7 @@ export async function seeLetters(
   const settled = await readableIn(film, main)
   const empties = emptyMoments(film, main, style)
 
-  async function fit(one: Appearance, seconds: number, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
+  async function fitText(one: Appearance, seconds: number, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
     const writing = await readWriting(film, one, seconds)
     const code = pageCode(fitLetters, { ...how, lines: writing.lines })
     const times = [film.frameAt(seconds)].map(frame => (frame + 0.5) / film.fps)
@@ -54,7 +54,7 @@ export async function seeLetters(
 
   const text = main.lines.map(line => line.text).join('')
   const own = hasChinese(text) ? [] : ownFonts()
-  const letters = await fit(main, settled, {
+  const letters = await fitText(main, settled, {
     ink: [1, 3, 5].map(at => Number.parseInt(color.slice(at, at + 2), 16)),
     fonts: [
       ...own.map(({ family, data }) => ({ family, data })),
@@ -107,7 +107,7 @@ export async function seeLetters(
     const coarse = { start: one.from, end: one.to, lines: one.lines.map(line => ({ text: line.text })) }
     if (!isClose) return coarse
     const seconds = await readableIn(film, one)
-    const again = await fit(one, seconds, {
+    const again = await fitText(one, seconds, {
       ink: look.fill[0].map(Math.round),
       fonts: ownFont ? [{ family: ownFont.family, data: ownFont.data }] : [],
       weights: [face.weight],

@@ -12,7 +12,6 @@ import {
   likeness,
   type Moment,
   type Pose,
-  type SmallFrame,
   type Thing,
   thingAt,
 } from './trackMotion'

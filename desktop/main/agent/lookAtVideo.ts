@@ -7,7 +7,7 @@ import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
 import { labelFont } from '../media/pictureLabel'
 import type { ToolAnswer, ToolPicture } from './hands'
 import { MEASURE_PAGE } from './measurePage'
-import { cropped, even, num, regionOf, takeFrames, type Video } from './videoFrames'
+import { even, num, regionOf, shown, sized, takeFrames, type Video } from './videoFrames'
 
 /** The longest edge of sheets and comparisons. */
 export const MAX_EDGE = 2576
@@ -45,7 +45,7 @@ export async function sheet(video: Video, input: JsonRecord, workDir: string): P
   const half = secondsText(0.5 / fps)
   const filters = [
     `select='between(t,${from},${to})*gte(t,${secondsText(start)}+selected_n*${step}-${half})'`,
-    `${video.toRgb},scale=${cell}:-2`,
+    sized(video, `${cell}:-2`),
     `drawtext=fontfile=${labelFont()}:text='%{pts}':x=6:y=6:fontsize=h/9:fontcolor=yellow:box=1:boxcolor=black@0.75:boxborderw=4`,
     `tile=${columns}x${rows}:nb_frames=${count}:padding=4:color=white`,
   ]
@@ -74,7 +74,7 @@ export async function frame(video: Video, input: JsonRecord, workDir: string): P
 
   const stamp = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
   const fileOf = (index: number) => join(workDir, `frame-${stamp}-${index}.png`)
-  await takeFrames(video, times, { filter: cropped(region, scale), fileOf })
+  await takeFrames(video, times, { filter: shown(video, region, scale), fileOf })
   const enlarged = scale === 1 ? '' : ` ×${scale}`
   const images = await Promise.all(
     times.map((t, index) => picture(fileOf(index), 'image/png', `${t} 秒的画面 ${w}×${h}${enlarged}`)),
@@ -116,7 +116,7 @@ export async function measure(
   let page: OffscreenPage | null = null
   try {
     const fileOf = (index: number) => join(folder, `${index}.png`)
-    await takeFrames(video, times, { filter: cropped(region), fileOf })
+    await takeFrames(video, times, { filter: shown(video, region), fileOf })
     const frames = times.map((t, index) => ({ file: `${index}.png`, t, x0: x, y0: y }))
     try {
       page = await openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(folder) })

@@ -6,6 +6,8 @@ import type { BuildAnswer } from '../../../shared/effectBuild'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { GalleryRead } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
+import { slots } from '../base/turns'
+import { fileMark } from '../effects/fileMarks'
 import type { OpenStage } from '../effects/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import { videoMeta } from '../media/probe'
@@ -14,6 +16,8 @@ import type { AgentTask, LookedAt, ToolAnswer } from './hands'
 import { frame, measure, sheet } from './lookAtVideo'
 import { renderEffect } from './renderEffect'
 import { openVideo, type Video } from './videoFrames'
+
+const DECODING = 4
 
 export type LookDeps = {
   userDataDir: string
@@ -32,6 +36,21 @@ export type LookDeps = {
 
 export function createLookTools(deps: LookDeps) {
   const { effects } = deps
+  const inSlot = slots(DECODING)
+  const known = new Map<string, { mark: string; video: Promise<Video> }>()
+  /** An agent asks for dozens of looks at one video. */
+  function videoOf(project: string): Promise<Video> {
+    const name = readMeta(project)?.video
+    if (!name) throw new Error('this project has no video on this Mac')
+    const file = join(project, name)
+    const mark = fileMark(file)
+    const before = known.get(file)
+    if (before?.mark === mark) return before.video
+    const video = videoMeta(file).then(facts => openVideo(file, facts, inSlot))
+    known.set(file, { mark, video })
+    video.catch(() => known.delete(file))
+    return video
+  }
 
   async function render(
     { input }: AgentTask,
@@ -87,13 +106,6 @@ export function createLookTools(deps: LookDeps) {
     if (tool === 'frame') return frame(video, task.input, workDir)
     return measure(video, task.input, workDir, deps.openOffscreen)
   }
-}
-
-async function videoOf(project: string): Promise<Video> {
-  const name = readMeta(project)?.video
-  if (!name) throw new Error('this project has no video on this Mac')
-  const file = join(project, name)
-  return openVideo(file, await videoMeta(file))
 }
 
 function cuesIn(content: string): unknown[] {

@@ -13,7 +13,7 @@ import { ffmpegPath, run } from '../media/ffmpeg'
 import { label } from '../media/pictureLabel'
 import type { ToolAnswer, ToolPicture } from './hands'
 import { MAX_EDGE, picture, timesIn } from './lookAtVideo'
-import { even, num, type Region, takeFrames, type Video } from './videoFrames'
+import { even, num, type Region, sized, takeFrames, type Video } from './videoFrames'
 
 const MAX_TIMES = 48
 const VISIBLE_ALPHA = 16
@@ -115,8 +115,9 @@ export async function renderEffect(options: {
     const cellHeight = even((cell * canvas.height) / canvas.width)
     const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
     const fileOf = (index: number) => join(folder, `${index}-source.png`)
-    const filter = `scale=${canvas.width}:${canvas.height}`
-    const taken = video ? takeFrames(video, times, { filter, fileOf }) : Promise.resolve()
+    const taken = video
+      ? takeFrames(video, times, { filter: sized(video, `${canvas.width}:${canvas.height}`), fileOf })
+      : Promise.resolve()
     taken.catch(() => {}) // it is awaited below, after the first rows were drawn
 
     const notes: { t: number; cue: string | null; drawn: Region | null }[] = []

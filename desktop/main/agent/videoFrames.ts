@@ -10,23 +10,25 @@ import { ffmpegPath, ffprobePath, run, secondsText } from '../media/ffmpeg'
 
 export type Region = { x: number; y: number; w: number; h: number }
 export type Video = VideoFacts & {
-  file: string /** Filters that turn its pictures into RGB. */
-  toRgb: string
+  file: string
+  /** What a scale filter must be told to read its colours. */
+  colors: string
+  /** Decoding takes all processors: more of it at once is only slower. */
+  inSlot: ReturnType<typeof slots>
 }
 
-const AT_ONCE = 4
 /** Times that lie this close come out of one decode. A seek would decode the same stretch for each of them. */
 const CLOSE_SECONDS = 2
 const MOST_OF_ONE_RUN = 48
 const CLOCK = 90_000
 
-export async function openVideo(file: string, facts: VideoFacts): Promise<Video> {
+export async function openVideo(file: string, facts: VideoFacts, inSlot = slots(4)): Promise<Video> {
   const what = ['-select_streams', 'v:0', '-show_entries', 'stream=color_space', '-of', 'csv=p=0']
   const space = (await run(ffprobePath(), ['-v', 'error', ...what, '-i', file])).trim()
   // ffmpeg reads the colours of an HD video that does not name them as those of old television; browsers do not.
   const isUntold = !space || /^(unknown|reserved|N\/A)/.test(space)
-  const matrix = isUntold && facts.height >= 720 ? 'scale=in_color_matrix=bt709,' : ''
-  return { ...facts, file, toRgb: `${matrix}format=rgb24` }
+  const colors = isUntold && facts.height >= 720 ? ':in_color_matrix=bt709' : ''
+  return { ...facts, file, colors, inSlot }
 }
 
 /** Half a frame before the start of the frame that holds the time: rounding can reach no neighbour from there. */
@@ -51,14 +53,22 @@ export const num = (value: unknown, other: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : other
 export const even = (value: number): number => Math.max(2, Math.floor(value / 2) * 2)
 
-export function cropped({ x, y, w, h }: Region, scale = 1): string {
+/** The filters that bring a frame to a size, in RGB. */
+export const sized = ({ colors }: Video, size: string, flags = 'lanczos') =>
+  `scale=${size}:flags=${flags}${colors},format=rgb24`
+
+/** The filters that show a region of a frame. */
+export function shown(video: Video, { x, y, w, h }: Region, scale = 1): string {
+  const size = `${even(w * scale)}:${even(h * scale)}`
   const flags = scale > 1 ? 'neighbor' : 'lanczos'
-  const scaled = scale === 1 ? '' : `,scale=${even(w * scale)}:${even(h * scale)}:flags=${flags}`
-  return `crop=${w}:${h}:${x}:${y}${scaled}`
+  // Small pictures of the whole frame are asked for by the dozen.
+  if (scale < 1 && w === video.width && h === video.height) return sized(video, size)
+  // Before a crop: colours are stored for two pixels at a time.
+  const crop = `${sized(video, 'iw:ih')},crop=${w}:${h}:${x}:${y}`
+  return scale === 1 ? crop : `${crop},scale=${size}:flags=${flags}`
 }
 
 type Taking = {
-  /** Applied to each picture, after it was turned into RGB. */
   filter: string
   fileOf: (index: number) => string
   signal?: AbortSignal
@@ -124,11 +134,10 @@ export async function takeFrames(
       ffmpegPath(),
       [
         ...['-y', '-loglevel', 'error', ...input, '-an', '-sn', '-dn'],
-        ...['-vf', `${select}${video.toRgb},${filter}`, '-compression_level', '1', ...output],
+        ...['-vf', `${select}${filter}`, '-compression_level', '1', ...output],
       ],
       signal,
     )
 
-  const inSlot = slots(AT_ONCE)
-  await Promise.all(groups.map(group => inSlot(() => take(group), signal)))
+  await Promise.all(groups.map(group => video.inSlot(() => take(group), signal)))
 }
