@@ -1,5 +1,6 @@
 // The eyes of an agent that rebuilds an effect: the video it should look like, and what its own effect draws.
 
+import { statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BuildAnswer } from '../../../shared/effectBuild'
@@ -7,7 +8,6 @@ import { asList, asString, isRecord, type JsonRecord } from '../../../shared/nar
 import type { GalleryRead } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
 import { slots } from '../base/turns'
-import { fileMark } from '../effects/fileMarks'
 import type { OpenStage } from '../effects/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import { videoMeta } from '../media/probe'
@@ -43,7 +43,8 @@ export function createLookTools(deps: LookDeps) {
     const name = readMeta(project)?.video
     if (!name) throw new Error('this project has no video on this Mac')
     const file = join(project, name)
-    const mark = fileMark(file)
+    const { size, mtimeMs } = statSync(file)
+    const mark = `${size} ${mtimeMs}`
     const before = known.get(file)
     if (before?.mark === mark) return before.video
     const video = videoMeta(file).then(facts => openVideo(file, facts, inSlot))
