@@ -2,20 +2,21 @@
 // where that works without asking, else named in one command to copy.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { findBrowser, onPath } from '../desktop/shell/chromium/findBrowser'
-import { LABEL_FONT, SYSTEM } from '../shared/platform'
+import { labelFont, SYSTEM } from '../shared/platform'
 
 type Need = {
   name: string
   isHere: () => boolean
+  /** Those that a distribution does not know are left out. */
   packages: Partial<Record<Manager, string[]>>
   /** Nothing but a convenience fails without it: it is installed where that is easy and never asked for. */
   optional?: true
 }
 type Manager = keyof typeof managers
 
-// Every command installs without questions. Names that a distribution does not know are left out beforehand.
+// Every command installs without questions.
 const managers = {
   'apt-get': {
     asRoot: true,
@@ -47,8 +48,9 @@ const needs: Need[] = [
     name: 'a Chromium browser',
     isHere: hasBrowser,
     packages: {
-      // The headless shell draws effects faster than the full browser; only Debian has it.
-      'apt-get': ['chromium', 'chromium-headless-shell'],
+      // Ubuntu has another name for it. The headless shell draws effects faster than the full browser; only Debian
+      // has it.
+      'apt-get': ['chromium', 'chromium-browser', 'chromium-sandbox', 'chromium-headless-shell'],
       dnf: ['chromium'],
       pacman: ['chromium'],
       brew: ['google-chrome'],
@@ -57,7 +59,10 @@ const needs: Need[] = [
   },
   {
     name: 'fonts for English and Chinese titles',
-    isHere: () => SYSTEM !== 'linux' || (existsSync(LABEL_FONT) && /CJK|Droid/.test(LABEL_FONT)),
+    isHere() {
+      const font = labelFont(SYSTEM, process.env, existsSync)
+      return SYSTEM !== 'linux' || (existsSync(font) && /CJK|Droid/.test(font))
+    },
     packages: {
       'apt-get': ['fonts-noto-cjk', 'fonts-liberation'],
       dnf: ['google-noto-sans-cjk-fonts', 'liberation-fonts'],
@@ -76,26 +81,37 @@ const needs: Need[] = [
 export function installPrograms() {
   const manager = (Object.keys(managers) as Manager[]).find(onPath)
   const absent = needs.filter(need => !need.isHere())
-  const isEasy = ({ packages }: Need) =>
-    manager && rootPrefix() && packages[manager]?.every(name => isKnown(manager, name))
+  const isEasy = (need: Need) => manager && rootPrefix() && knownPackages(need, manager).length > 0
   const missing = absent.every(need => need.optional) ? absent.filter(isEasy) : absent
   if (missing.length === 0) return
   const names = missing.map(need => need.name).join(', ')
   if (!manager) throw new Error(`Lumaquill needs ${names}. Please install them, then start again.`)
 
   const { install, asRoot, ...more } = managers[manager]
+  const refresh =
+    'refresh' in more && missing.some(need => !need.optional) ? [manager, ...more.refresh] : null
+  const installing = () => [manager, ...install, ...missing.flatMap(need => knownPackages(need, manager))]
   const root = asRoot ? rootPrefix() : []
-  const packages = missing.flatMap(need => need.packages[manager] ?? [])
   if (root) {
     console.log(`Installing ${names} with ${manager} …`)
-    if ('refresh' in more && missing.some(need => !need.optional)) run([...root, manager, ...more.refresh])
-    run([...root, manager, ...install, ...packages.filter(name => isKnown(manager, name))])
+    if (refresh) run([...root, ...refresh])
+    run([...root, ...installing()])
   }
   const still = missing.filter(need => !need.optional && !need.isHere())
   if (still.length === 0) return
-  const command = [...(asRoot ? ['sudo'] : []), manager, ...install, ...packages].join(' ')
+  const command = [...(refresh ? [refresh] : []), installing()]
+    .map(words => [...(asRoot ? ['sudo'] : []), ...words].join(' '))
+    .join(' && ')
   console.error(`Lumaquill needs ${still.map(need => need.name).join(', ')}. Please run:\n\n  ${command}\n`)
   process.exit(1)
+}
+
+function knownPackages({ packages, optional }: Need, manager: Manager): string[] {
+  const names = packages[manager] ?? []
+  if (manager !== 'apt-get') return names
+  // A system that never fetched its package lists knows only what it has.
+  const hasLists = readdirSync('/var/lib/apt/lists').some(name => name.includes('_Packages'))
+  return hasLists ? names.filter(isKnownToApt) : names.slice(0, optional ? 0 : 1)
 }
 
 function hasBrowser(): boolean {
@@ -113,8 +129,7 @@ function rootPrefix(): string[] | null {
   return sudo ? ['sudo', '-n'] : null
 }
 
-function isKnown(manager: Manager, name: string): boolean {
-  if (manager !== 'apt-get') return true
+function isKnownToApt(name: string): boolean {
   const { status, stdout } = spawnSync('apt-cache', ['show', name], { stdio: ['ignore', 'pipe', 'ignore'] })
   return status === 0 && stdout.length > 0
 }
