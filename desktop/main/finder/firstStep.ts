@@ -20,6 +20,7 @@ import { readJson, writeAtomic } from '../base/jsonFiles'
 import { probe } from '../media/probe'
 import { extractScan, type VideoStill } from '../media/stills'
 import type { FindingContext } from './finderRuns'
+import { onVideo } from './onVideo'
 import { MAX_IMAGES, scanPlan } from './scanPlan'
 import type { VideoFinderDeps } from './videoFinder'
 
@@ -36,18 +37,18 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
     names: NamesLanguage,
     ai: AiPick | null = null,
   ): Promise<ServerAnswer> {
-    const video = projects.videoPathOf(id)
-    if (!video || projects.hubOf(id) !== 'get') return { status: 404, json: { code: 'no-video' } }
+    const video = () => projects.videoPathOf(id)
+    if (!video() || projects.hubOf(id) !== 'get') return { status: 404, json: { code: 'no-video' } }
 
     return runs.finding(id, page, async context => {
       const { signal, send, begin, log, asking } = context
       begin('stills')
-      const facts = await probe(video, signal)
+      const facts = await onVideo(video, file => probe(file, signal))
       const { from, to, every, expected } = scanPlan(facts, range)
       const sendScan = (count: number) => send('scan', Math.min(1, count / expected), { count, every, from })
       sendScan(0)
       const folder = join(projects.workDir(id), 'scan')
-      const taken = await extractScan(video, folder, from, to, every, signal, sendScan)
+      const taken = await onVideo(video, file => extractScan(file, folder, from, to, every, signal, sendScan))
       const stills = taken.slice(0, MAX_IMAGES) // one more can show the very end
       const part = `${from.toFixed(1)}-${to.toFixed(1)} s`
       log(`${factsText(facts)}; ${part}, ${stills.length} stills, one every ${every} s`)

@@ -24,6 +24,7 @@ import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
 import type { FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
 import { localResult } from './localResult'
+import { onVideo } from './onVideo'
 import { around } from './scanPlan'
 import type { VideoFinderDeps } from './videoFinder'
 
@@ -32,7 +33,7 @@ const SPEECH_MARGIN = 3
 const failed = (status: number, code: string): ServerAnswer => ({ status, json: { code } })
 
 /** `part`: what the first step looked at, null for the whole video. */
-type Source = { video: () => string; folder: string; facts: VideoFacts; part: Span | null }
+type Source = { video: () => string | null; folder: string; facts: VideoFacts; part: Span | null }
 type Heard = { words: Word[]; engine: 'system' | 'parakeet'; locale: string | null; ms: SpeechMs }
 type SpeechMs = { audio: number; speech: number }
 
@@ -50,11 +51,9 @@ export function createSecondStep(
     ai: AiPick | null = null,
     asked: ChosenSegment[] = [],
   ): Promise<ServerAnswer> {
-    const begunWith = projects.videoPathOf(id)
+    const video = () => projects.videoPathOf(id)
     const hub = projects.hubOf(id)
-    if (!begunWith || !hub) return failed(404, 'no-video')
-    // Asked for at each step: the member may rename the project meanwhile.
-    const video = () => projects.videoPathOf(id) ?? begunWith
+    if (!video() || !hub) return failed(404, 'no-video')
 
     function openTask() {
       const begun = hub === 'get' ? projects.taskOfProject(id) : null
@@ -74,7 +73,7 @@ export function createSecondStep(
 
       const folder = projects.workDir(id)
       await mkdir(folder, { recursive: true })
-      const facts = await probe(video(), context.signal)
+      const facts = await onVideo(video, file => probe(file, context.signal))
       const source: Source = { video, folder, facts, part }
       const spans = chosen.flatMap(segment => segment.spans)
       const stills = hub === 'get' ? await takeStills(source, spans, context) : []
@@ -139,7 +138,9 @@ export function createSecondStep(
     const onCount = (count: number) =>
       send('frames', Math.min(1, (count * STILL_EVERY) / Math.max(1, seconds)))
     const framesDir = join(folder, 'frames')
-    const stills = await extractFrames(video(), framesDir, STILL_EVERY, signal, taken, onCount)
+    const stills = await onVideo(video, file =>
+      extractFrames(file, framesDir, STILL_EVERY, signal, taken, onCount),
+    )
     log(`${stills.length} stills`)
     return stills.filter(({ t }) =>
       spans.some(({ from, to }) => from - STILL_EVERY <= t && t <= to + STILL_EVERY),
@@ -167,7 +168,10 @@ export function createSecondStep(
 
     if (program) {
       const wav = join(folder, 'audio.wav')
-      await timed('audio', extractWav(video(), wav, signal, part))
+      await timed(
+        'audio',
+        onVideo(video, file => extractWav(file, wav, signal, part)),
+      )
       const { words, locale } = await timed(
         'speech',
         speech.recognize(program, wav, signal, sendModel, sendSpeech),
@@ -175,7 +179,10 @@ export function createSecondStep(
       return { words: inVideo(words), engine, locale, ms }
     }
     const raw = join(folder, 'audio.f32')
-    await timed('audio', extractAudio(video(), raw, signal, part))
+    await timed(
+      'audio',
+      onVideo(video, file => extractAudio(file, raw, signal, part)),
+    )
     sendModel(0)
     // The download goes on after a cancel, for the next run; this one does not wait for it.
     const model = await orCancelled(speech.ensureModel(sendModel), signal)
@@ -211,7 +218,7 @@ export function createSecondStep(
   async function localFacts({ video, facts }: Source, heard: Heard) {
     const { width, height, fps } = facts
     const { engine, locale, words, ms } = heard
-    const { size } = await stat(video())
+    const { size } = await onVideo(video, file => stat(file))
     const locales = engine === 'system' ? SPEECH_LOCALES : []
     return { app, os, width, height, fps, size, engine, locales, locale, words: words.length, ms }
   }

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { SYSTEM } from '../../../shared/platform'
@@ -80,6 +89,27 @@ test('moving the root joins the libraries, and takes the backups of turns along'
   expect(readdirSync(join(next, '.lumaquill/turns')).sort()).toEqual(['t1', 't2'])
   expect(readFileSync(join(next, '.lumaquill/turns/t1/a'), 'utf8')).toBe('there before')
   expect(readdirSync(root).sort()).toEqual(['.hidden', '.lumaquill'])
+})
+
+test('what the member does while a library is copied to another disk comes along', async () => {
+  const { home, root } = testProjects()
+  for (const file of ['Plumcast/Clip/Clip.md', 'Plumcast/Clip/old.md', 'mine.txt']) write(join(root, file))
+  const next = join(home, 'next')
+  const rename = () => {
+    throw new Error('EXDEV')
+  }
+  async function clone(from: string, to: string) {
+    cpSync(from, to, { recursive: true })
+    expect(readdirSync(next).every(name => name.startsWith('.'))).toBe(true) // no half library after a crash
+    if (!from.endsWith('mine.txt')) return
+    write(join(root, 'Plumcast/Clip/Clip.md'), 'more words')
+    write(join(root, 'Plumcast/Clip/new/a.md'))
+    rmSync(join(root, 'Plumcast/Clip/old.md'), { force: true })
+  }
+  await moveContents(root, next, () => {}, { rename, clone })
+  expect(readFileSync(join(next, 'Plumcast/Clip/Clip.md'), 'utf8')).toBe('more words')
+  expect(readdirSync(join(next, 'Plumcast/Clip')).sort()).toEqual(['Clip.md', 'new'])
+  expect(readdirSync(next).sort()).toEqual(['Dabcast', 'Plumcast', 'mine.txt'])
 })
 
 test('a move that cannot be finished brings everything back', async () => {

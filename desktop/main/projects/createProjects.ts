@@ -93,6 +93,15 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     onChange()
   }
 
+  /** A full disk does not undo the move: the next pass finds the folder by its id. */
+  function noteMoved() {
+    try {
+      save()
+    } catch {
+      // written with the next change
+    }
+  }
+
   async function renameProject(id: string, newName: string): Promise<RenameAnswer> {
     const name = newName.trim()
     if (!isProjectName(name)) return 'failed'
@@ -107,7 +116,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       if (isTaken(target) && !isSameItem(folder, target)) return 'taken'
       renameSync(folder, target)
       entry.dir = target
-      save()
+      noteMoved()
       keepDocument(target, oldName)
       return 'ok'
     }
@@ -128,7 +137,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       const moves = await moveContents(old, picked, () => keepRoot(picked))
       for (const entry of entries.values()) if (entry.dir) entry.dir = movedPath(entry.dir, moves)
       root.setRoot(picked)
-      save()
+      noteMoved()
       for (const { from, isClone } of moves) if (isClone) await trash(from).catch(() => {})
       removeEmptied(old)
       void sync.reconcile()

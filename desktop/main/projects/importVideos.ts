@@ -1,11 +1,13 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import type { Hub } from '../../bridge/contract'
 import { slots } from '../base/turns'
 import { cloneDir, cloneFile } from './cloneFiles'
+import { clearParts, newPart } from './hiddenParts'
 import {
+  byName,
   cleanGroup,
   hubDir,
   isDir,
@@ -32,10 +34,12 @@ export type ImportAnswer = { added: { id: string }[]; skipped: string[] }
 /** Videos or pictures among the paths. Those of a folder get its name as their group. */
 export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
   const walk = (dir: string, folder: string, level: number): Source[] =>
-    listDir(dir).flatMap(name => {
+    entriesIn(dir).flatMap(entry => {
+      const { name } = entry
       const path = join(dir, name)
       if (name.startsWith('.')) return []
-      if (isDir(path)) return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1) : []
+      if (entry.isSymbolicLink() ? isDir(path) : entry.isDirectory())
+        return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1) : []
       return pattern.test(name) ? [{ file: path, folder }] : []
     })
   return paths.flatMap(path => {
@@ -44,13 +48,20 @@ export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
   })
 }
 
+function entriesIn(dir: string): Dirent[] {
+  try {
+    return readdirSync(dir, { withFileTypes: true }).sort(byName)
+  } catch {
+    return []
+  }
+}
+
 export const projectNameOf = (file: string) => basename(file, extname(file))
 
 // Beside the video's own name it could be too long for the disk.
 const PART_NAME = '.part-video'
 const COPIES = 2
 const COPY_AGAIN_MS = 60_000
-const PART_PREFIX = '.part-in-'
 
 export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'> & {
   store: ProjectStore
@@ -234,8 +245,7 @@ export function createImport(deps: ImportDeps) {
     if (known && !isHollow) id = null
     const parent = isHollow ? dirname(known) : hubDir(root.projectsRoot(), meta.hub)
     mkdirSync(parent, { recursive: true })
-    // Under a hidden name first: a quit leaves no half project for the next pass.
-    const part = join(parent, `${PART_PREFIX}${randomUUID()}`)
+    const part = newPart(parent)
     try {
       await cloneDir(real, part)
       if (isHollow) await deps.trash(known).catch(() => (id = null))
@@ -258,10 +268,9 @@ export function createImport(deps: ImportDeps) {
   /** What imports left behind that a quit or a crash cut short. */
   function clearScraps() {
     const root = deps.root.projectsRoot()
-    for (const folder of [hubDir(root, 'get'), hubDir(root, 'add'), store.workDir('')]) {
-      const scraps = listDir(folder).filter(name => /^(\.part-in-|import-)[\da-f-]{36}$/.test(name))
-      for (const name of scraps) rm(join(folder, name), { recursive: true, force: true }, () => {})
-    }
+    for (const folder of [hubDir(root, 'get'), hubDir(root, 'add')]) clearParts(folder)
+    const scraps = listDir(store.workDir('')).filter(name => /^import-[\da-f-]{36}$/.test(name))
+    for (const name of scraps) rm(store.workDir(name), { recursive: true, force: true }, () => {})
   }
 
   return { addFolder, makeFolder, copyIn, resumeCopies, importPaths, bringIn, clearScraps }

@@ -1,7 +1,8 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { cloneDir } from './cloneFiles'
-import { ADMIN_DIR, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
+import { clearParts, newPart } from './hiddenParts'
+import { ADMIN_DIR, breather, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
 import { freeDir, freeFile, isTaken } from './safeName'
 
 type Disk = {
@@ -39,17 +40,67 @@ export async function moveContents(
   disk: Disk = { rename: renameSync, clone: cloneDir },
 ): Promise<Move[]> {
   const moves: Move[] = []
+  mkdirSync(to, { recursive: true })
+  clearParts(to)
+  const partDir = newPart(to)
   try {
-    mkdirSync(to, { recursive: true })
-    for (const move of planOf(from, to)) {
+    const plan = planOf(from, to)
+    const isClone = plan.length > 0 && !isSameVolume(from, partDir, disk)
+    // Copies get their names when all are there: a crash before that leaves one hidden folder and no half library.
+    const copyOf = (index: number) => join(partDir, String(index))
+    if (isClone) {
+      mkdirSync(partDir)
+      const copies = plan.map((move, index) => [move.from, copyOf(index)] as const)
+      const begunMs = Date.now()
+      for (const [item, copy] of copies) await disk.clone(item, copy)
+      // The member works on meanwhile, for an hour with a large library.
+      const copiedMs = Date.now()
+      for (const sinceMs of [begunMs, copiedMs])
+        for (const [item, copy] of copies) await copyChanges(item, copy, sinceMs, disk)
+    }
+    for (const [index, move] of plan.entries()) {
       mkdirSync(dirname(move.to), { recursive: true })
-      moves.push(await moveOne(move.from, free(move.from, move.to), disk))
+      const target = free(move.from, move.to)
+      renameSync(isClone ? copyOf(index) : move.from, target)
+      moves.push({ from: move.from, to: target, isClone })
     }
     keep()
     return moves
   } catch (error) {
     undo(moves)
     throw error
+  } finally {
+    rmSync(partDir, { recursive: true, force: true })
+  }
+}
+
+const COARSE_CLOCK_MS = 2000
+
+/** Brings the copy up to date with what changed since. */
+async function copyChanges(item: string, copy: string, sinceMs: number, disk: Disk, pause = breather()) {
+  await pause()
+  const [now, before] = [item, copy].map(path => lstatSync(path, { throwIfNoEntry: false }))
+  if (now?.isDirectory() && before?.isDirectory()) {
+    const names = new Set([item, copy].flatMap(folder => readdirSync(folder)))
+    for (const name of names) await copyChanges(join(item, name), join(copy, name), sinceMs, disk, pause)
+    return
+  }
+  const changedMs = now ? Math.max(now.ctimeMs, now.mtimeMs) + COARSE_CLOCK_MS : Number.POSITIVE_INFINITY
+  if (before && changedMs < sinceMs) return
+  rmSync(copy, { recursive: true, force: true })
+  if (now) await disk.clone(item, copy)
+}
+
+function isSameVolume(from: string, partDir: string, { rename }: Disk): boolean {
+  const probe = newPart(from)
+  mkdirSync(probe)
+  try {
+    rename(probe, partDir)
+    return true
+  } catch {
+    return false
+  } finally {
+    rmSync(probe, { recursive: true, force: true })
   }
 }
 
@@ -72,22 +123,6 @@ function planOf(from: string, to: string): { from: string; to: string }[] {
 function free(from: string, to: string): string {
   if (!isTaken(to)) return to
   return (lstatSync(from).isDirectory() ? freeDir : freeFile)(dirname(to), basename(to))
-}
-
-async function moveOne(from: string, to: string, disk: Disk): Promise<Move> {
-  try {
-    disk.rename(from, to)
-    return { from, to, isClone: false }
-  } catch {
-    // another volume
-    try {
-      await disk.clone(from, to)
-      return { from, to, isClone: true }
-    } catch (error) {
-      rmSync(to, { recursive: true, force: true })
-      throw error
-    }
-  }
 }
 
 function undo(moves: Move[]) {

@@ -95,7 +95,7 @@ export function breather(holdMs = 10) {
 // Entries of the root are on level 0. Folders of the last level are looked at and not opened.
 const LAST_LEVEL = 5
 
-const byName = (a: Dirent, b: Dirent) => (a.name < b.name ? -1 : 1)
+export const byName = (a: Dirent, b: Dirent) => (a.name < b.name ? -1 : 1)
 
 /**
  * Finds the project folders, wherever the member put them. `complete` is false when a folder could not be read,
