@@ -41,7 +41,7 @@ export function EffectPage(props: EffectPageProps) {
     return item.section === 'subtitle' ? (
       <SubtitleEditor key={key} {...editor} />
     ) : (
-      <GalleryEditor key={key} {...editor} onSaved={onSaved} />
+      <GalleryEditor key={key} {...editor} still={stillOf(item, kind!)} onSaved={onSaved} />
     )
   }
 
@@ -54,11 +54,16 @@ export function EffectPage(props: EffectPageProps) {
   return <EffectLayout stage={stage}>{info}</EffectLayout>
 }
 
+function stillOf(item: GalleryItem, kind: EffectKind | null): string | null {
+  const card = cardOf(item)
+  return kind?.still ?? (!kind || kind.cls === card.cls ? card.still : null)
+}
+
 function Preview({ item, kind, files }: Pick<EffectPageProps, 'item' | 'kind' | 'files'>) {
   const cover = item.cover ? coverUrl(item) : null
   // Without a kind there is only the cover: a picture for effects that do not move, else a clip.
   const clip = kind ? kind.clip !== null && previewUrl(item.id, kind.clip, item.hash) : !item.still && cover
-  const still = kind?.still ?? cardOf(item).still
+  const still = stillOf(item, kind)
   if (!kind && !clip && !still) return null
   // The server has no clip of an effect that was made or changed here.
   const live = !clip && kind && files ? liveOf(files, kind.cls) : null

@@ -37,8 +37,14 @@ export type EditorProps = {
   info: ReactNode
 }
 
-export function GalleryEditor(props: EditorProps & { onSaved: () => Promise<void> }) {
-  const { project, folder, files, cls, info, onSaved } = props
+export function GalleryEditor(
+  props: EditorProps & {
+    /** A picture of the type. */
+    still: string | null
+    onSaved: () => Promise<void>
+  },
+) {
+  const { project, folder, files, cls, info, still, onSaved } = props
   const { template, cues, version } = files
   const t = useStrings()
   const { gallery } = t
@@ -170,7 +176,11 @@ export function GalleryEditor(props: EditorProps & { onSaved: () => Promise<void
           />
         )}
         {!original && shown && (
-          <EffectPlayer live={{ pack: project, version, cue: shown, still: template.still }} ratio={ratio} />
+          <EffectPlayer
+            live={{ pack: project, version, cue: shown, still: template.still }}
+            still={still}
+            ratio={ratio}
+          />
         )}
       </div>
     </div>

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { act, type MouseEvent } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { DropdownMenuItem } from '../components/ui/dropdownMenu'
 import { control, fakeBridge, press, pressKey, show } from '../testPage'
+import { PointerMenu } from './chatMenu'
 import { cardsIn, useCardPicking } from './useCardPicking'
 import { withUndo } from './withUndo'
 
@@ -71,6 +73,23 @@ test('keys on a card pick and never reach the player beside it', async () => {
   await pressKey(document.body, 'ArrowLeft')
   expect(player).toHaveBeenCalledTimes(1)
   removeEventListener('keydown', player)
+})
+
+test('the button that opened a menu chooses nothing where it is let go, and an entry it was drawn to', async () => {
+  const choose = vi.fn()
+  await show(
+    <PointerMenu at={{ x: 100, y: 100 }} onClose={() => {}}>
+      <DropdownMenuItem data-ui-id="trash" onSelect={choose} />
+    </PointerMenu>,
+  )
+  const letGo = (clientY: number) =>
+    act(async () => {
+      control('trash').dispatchEvent(new PointerEvent('pointerup', { clientX: 101, clientY, bubbles: true }))
+    })
+  await letGo(106)
+  expect(choose).not.toHaveBeenCalled()
+  await letGo(130)
+  expect(choose).toHaveBeenCalledTimes(1)
 })
 
 test('a frame picks what it touches by more than an edge', () => {

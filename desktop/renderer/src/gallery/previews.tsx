@@ -207,7 +207,7 @@ function NearPreview(props: {
         />
       )}
       {!clip && picture && live && rested && (
-        <LiveLoop live={live} ratio={ratio} playing onReady={() => setDrawn(true)} />
+        <LiveLoop live={live} ratio={ratio} playing hidden={!drawn} onDrawn={() => setDrawn(true)} />
       )}
       {!clip && !picture && live && <StandingLoop live={live} ratio={ratio} playing={rested} />}
       {!clip && !picture && !live && <NoPreview />}
@@ -235,8 +235,14 @@ function NoPreview() {
   )
 }
 
-export function LiveLoop(props: { live: LiveEffect; ratio: number; playing: boolean; onReady?: () => void }) {
-  const { live, ratio, playing, onReady } = props
+export function LiveLoop(props: {
+  live: LiveEffect
+  ratio: number
+  playing: boolean
+  hidden?: boolean
+  onDrawn?: () => void
+}) {
+  const { live, ratio, playing, ...rest } = props
   const clock = useFilmClock(30)
   const length = cueSeconds(live.cue)
   useEffect(() => {
@@ -246,5 +252,5 @@ export function LiveLoop(props: { live: LiveEffect; ratio: number; playing: bool
     if (playing) clock.play()
     else clock.pause()
   }, [clock, length, playing])
-  return <EffectOverlay {...live} ratio={ratio} clock={clock} uiId="gallery-card-live" onReady={onReady} />
+  return <EffectOverlay {...live} ratio={ratio} clock={clock} uiId="gallery-card-live" {...rest} />
 }

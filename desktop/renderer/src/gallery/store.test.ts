@@ -133,12 +133,16 @@ test('every caller gets lists asked for after its call, and storms of them few l
   expect(galleryEffects.mock.calls.length).toBeLessThan(6)
 })
 
-test('without the server its last list stays', async () => {
+test('without the server its last list stays, though not for the next member', async () => {
   onServer = [offer('a'), { id: 'no id' }]
   await store.loadGallery()
   reachable = false
   await store.loadGallery()
   expect(store.getGallery()).toMatchObject({ loaded: true, online: false, server: [{ id: 'aaaaaaaaaa' }] })
+  const { forgetMember } = await import('../member')
+  forgetMember(null)
+  await store.loadGallery()
+  expect(store.getGallery()).toMatchObject({ loaded: true, online: false, server: [] })
 })
 
 test('what has not changed stays the very same, so that nothing is drawn for it', async () => {

@@ -15,7 +15,7 @@ import { isHarmlessReport } from './pickSession'
 /** The page has its own controls in this much of its bottom. The frame is taller by it, so that they are cut off. */
 export const CONTROLS_STRIP = 96
 /** A page says when it listens; by then it still has its fonts and its first frame before it. */
-const DRAWN_MS = 400
+const DRAWN_MS = 300
 
 export type LiveEffect = {
   pack: string
@@ -36,7 +36,8 @@ export function EffectOverlay(
     offset?: number
     /** It goes on running unseen. */
     hidden?: boolean
-    onReady?: () => void
+    /** The page shows its first frame. */
+    onDrawn?: () => void
   },
 ) {
   const {
@@ -50,7 +51,7 @@ export function EffectOverlay(
     pick = false,
     offset = 0,
     hidden,
-    onReady,
+    onDrawn,
   } = props
   const [failure, setFailure] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
@@ -62,9 +63,9 @@ export function EffectOverlay(
   const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
   const frames = useRef(new Map<string, HTMLIFrameElement>())
 
-  const newest = useRef({ cue, offset, onReady, pack, load })
+  const newest = useRef({ cue, offset, onDrawn, pack, load })
   useLayoutEffect(() => {
-    newest.current = { cue, offset, onReady, pack, load }
+    newest.current = { cue, offset, onDrawn, pack, load }
   })
 
   const post = (message: object) => {
@@ -83,10 +84,12 @@ export function EffectOverlay(
       if (data.type === 'sceneforge-ready') {
         post({ type: 'sceneforge-cue', cue: now.cue })
         if (clock) postTime(clock.time)
-        now.onReady?.()
         clearTimeout(timer)
         timer = setTimeout(() => {
-          if (from === newest.current.load) setShown({ pack: newest.current.pack, load: from })
+          const { load, pack, onDrawn } = newest.current
+          if (from !== load) return
+          setShown({ pack, load })
+          onDrawn?.()
         }, DRAWN_MS)
       } else if (data.type === 'sceneforge-error' && clock && from === now.load) {
         const message = String(data.message)

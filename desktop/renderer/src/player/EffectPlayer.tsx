@@ -1,5 +1,5 @@
 // The large player of an effect's page, and how it stands beside the details.
-import { createContext, type ReactNode, useContext, useEffect } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { ryAddress } from '../bridge'
 import { useStrings } from '../words/useStrings'
@@ -26,6 +26,7 @@ export const cueSeconds = ({ start, end }: { start: number; end: number }) =>
 export function EffectPlayer(props: {
   clip?: string | null
   live?: LiveEffect | null
+  /** It also stands in for the live effect until that has drawn. */
   still?: string | null
   ratio: number
 }) {
@@ -33,14 +34,15 @@ export function EffectPlayer(props: {
   const { gallery } = useStrings()
   const stacked = useContext(EffectLayoutStacked)
   const clock = useFilmClockState(useFilmClock(30))
-  const plays = Boolean(clip || live)
+  const [drawn, setDrawn] = useState(false)
+  const waits = Boolean(live && still && !drawn)
   const length = live && cueSeconds(live.cue)
   const cueId = live?.cue.id
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when it first shows
   useEffect(() => {
     clock.repeat = true
-    if (plays) clock.play()
+    if (clip || (live && !waits)) clock.play()
   }, [clock])
   useEffect(() => {
     if (length) clock.setDuration(length)
@@ -49,19 +51,33 @@ export function EffectPlayer(props: {
     if (cueId !== undefined) clock.seek(0)
   }, [clock, cueId])
 
-  let overlay: ReactNode
-  if (live) {
-    overlay = <EffectOverlay {...live} ratio={ratio} clock={clock} uiId="gallery-live-player" pick />
-  } else if (!clip && still) {
-    overlay = (
-      <img
-        src={ryAddress(still)}
-        alt=""
-        draggable={false}
-        className="absolute inset-0 size-full object-contain"
+  const picture = !clip && still && (
+    <img
+      src={ryAddress(still)}
+      alt=""
+      draggable={false}
+      className="absolute inset-0 size-full object-contain"
+    />
+  )
+  const overlay = live ? (
+    <>
+      {waits && picture}
+      <EffectOverlay
+        {...live}
+        ratio={ratio}
+        clock={clock}
+        uiId="gallery-live-player"
+        pick
+        hidden={waits}
+        onDrawn={() => {
+          setDrawn(true)
+          if (waits) clock.play()
+        }}
       />
-    )
-  }
+    </>
+  ) : (
+    picture
+  )
   return (
     <FilmPlayer
       clock={clock}
