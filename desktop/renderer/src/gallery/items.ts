@@ -222,7 +222,8 @@ function keptItem(source: object, of: readonly unknown[], make: () => GalleryIte
   return item
 }
 
-export const compareTexts = new Intl.Collator().compare
+/** "Title 3" comes before "Title 29". */
+export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
 
 function madeOf({ server, installed, hidden }: Sources): Made {
   const language = langNow()

@@ -8,6 +8,7 @@ import { useFilmClock } from '../player/clock'
 import { EffectOverlay, type LiveEffect } from '../player/EffectOverlay'
 import { cueSeconds } from '../player/EffectPlayer'
 import { useStrings } from '../words/useStrings'
+import { takeTurn } from './turns'
 
 /** Where in its length a preview stands that does not play. */
 export const STILL_AT = 0.45
@@ -219,9 +220,19 @@ function NearPreview(props: {
 function StandingLoop(props: { live: LiveEffect; ratio: number; playing: boolean }) {
   const spot = useRef<HTMLSpanElement>(null)
   const near = useNear(spot, { leave: true })
+  const [hasTurn, setHasTurn] = useState(false)
+  const endTurn = useRef(() => {})
+  useEffect(() => {
+    if (!near) return
+    endTurn.current = takeTurn(() => setHasTurn(true))
+    return () => {
+      endTurn.current()
+      setHasTurn(false)
+    }
+  }, [near])
   return (
     <span ref={spot} className="absolute inset-0">
-      {near && <LiveLoop {...props} />}
+      {near && (hasTurn || props.playing) && <LiveLoop {...props} onDrawn={() => endTurn.current()} />}
     </span>
   )
 }
