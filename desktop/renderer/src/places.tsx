@@ -1,19 +1,21 @@
 // What the frame of the window shows and asks of the other areas of the page. A line here stands in for an area
 // until that exists and then gives way to it; nothing else in the frame changes:
 //   export { Gallery } from './gallery/Gallery'
+import { ListChecks, type LucideIcon, MessagesSquare } from 'lucide-react'
 import { type ColumnSize, ResizableSidebar } from '../../../kits/sidebar/ResizableSidebar'
 import type { AdminPageEntry } from '../../bridge/contract'
 import { api } from './api'
-import { LogoMark } from './components/Logo'
 import { createStore } from './createStore'
 import type { GalleryItem } from './gallery/items'
 import { type ChatChip, setState } from './store'
 import type { Strings } from './words/tables'
 import { langNow, useLang, useStrings } from './words/useStrings'
 
-const OnItsWay = ({ title }: { title: string }) => (
-  <div className="flex h-full flex-col items-center justify-center gap-1 p-8 text-center">
-    <LogoMark className="mb-2 size-8 opacity-25" />
+const OnItsWay = ({ title, icon: Icon }: { title: string; icon: LucideIcon }) => (
+  <div className="flex h-full flex-col items-center justify-center p-8 text-center">
+    <span className="mb-3 flex size-12 items-center justify-center rounded-2xl bg-brand/8 text-brand/80">
+      <Icon className="size-5.5" strokeWidth={1.75} />
+    </span>
     <p className="font-medium">{title}</p>
     <p className="text-muted-foreground">{useLang() === 'zh' ? '正在路上' : 'On its way'}</p>
   </div>
@@ -47,7 +49,7 @@ export const Chat = ({ size }: { size: ColumnSize }) => {
       dividerClassName="app-no-drag"
       className="bg-background"
     >
-      <OnItsWay title={t.chat} />
+      <OnItsWay title={t.chat} icon={MessagesSquare} />
     </ResizableSidebar>
   )
 }
@@ -80,7 +82,7 @@ export async function sendToChat(scope: ReturnType<typeof packScope>, text: stri
 export { exportsNow, isActive } from './tasks/exports'
 export { Ring } from './tasks/progress'
 export { useWork } from './tasks/useWork'
-export const TasksPage = () => <OnItsWay title={useStrings().tabs.tasks} />
+export const TasksPage = () => <OnItsWay title={useStrings().tabs.tasks} icon={ListChecks} />
 export const TasksRow = nothing
 export const loadTaskRuns = async () => {}
 export type TaskRun = { kind: string; state: string; projectId: string | null; title: string }

@@ -28,6 +28,7 @@ export function TagChip(props: {
       type="button"
       aria-pressed={on}
       data-ui-id={`gallery-tag-${tag}`}
+      title={tag}
       onClick={onClick}
       className={cn(
         'flex h-6 max-w-44 items-center gap-1 rounded-full border px-2 text-xs outline-none',

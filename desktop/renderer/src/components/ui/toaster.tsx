@@ -26,6 +26,9 @@ export const Toaster2 = () => (
     position="top-center"
     offset={52}
     style={COLORS}
-    toastOptions={{ style: NOTICE }}
+    toastOptions={{
+      style: NOTICE,
+      actionButtonStyle: { background: 'var(--accent)', color: 'var(--accent-foreground)' },
+    }}
   />
 )
