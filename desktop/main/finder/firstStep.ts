@@ -17,10 +17,10 @@ import type {
 } from '../../bridge/contract'
 import { orCancelled } from '../base/cancelling'
 import { readJson, writeAtomic } from '../base/jsonFiles'
+import { onVideo } from '../base/onVideo'
 import { probe } from '../media/probe'
 import { extractScan, type VideoStill } from '../media/stills'
 import type { FindingContext } from './finderRuns'
-import { onVideo } from './onVideo'
 import { MAX_IMAGES, scanPlan } from './scanPlan'
 import type { VideoFinderDeps } from './videoFinder'
 

@@ -16,6 +16,7 @@ import type {
   Span,
 } from '../../bridge/contract'
 import { orCancelled } from '../base/cancelling'
+import { onVideo } from '../base/onVideo'
 import { languageOf, linesOf, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
@@ -24,7 +25,6 @@ import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
 import type { FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
 import { localResult } from './localResult'
-import { onVideo } from './onVideo'
 import { around } from './scanPlan'
 import type { VideoFinderDeps } from './videoFinder'
 

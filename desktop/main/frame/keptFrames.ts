@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { onVideo } from '../base/onVideo'
 import { slots } from '../base/turns'
 
 const FRAMES_AT_ONCE = 4
@@ -26,13 +27,13 @@ export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame
     const file = join(workDir(projectId), name)
     if (!underWay.has(file)) {
       if (existsSync(file)) return file
-      const video = videoPathOf(projectId)
-      if (!video) return null
+      const video = () => videoPathOf(projectId)
+      if (!video()) return null
       const job = inTurn(async () => {
         mkdirSync(dirname(file), { recursive: true })
         // A half-written picture would count as the kept one for ever.
         const partFile = file.replace(/(\.\w+)$/, '.part$1')
-        await takeFrame(video, at(await videoSeconds(video)), heightPx, partFile)
+        await onVideo(video, async path => takeFrame(path, at(await videoSeconds(path)), heightPx, partFile))
         renameSync(partFile, file)
       })
       underWay.set(

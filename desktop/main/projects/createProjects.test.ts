@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { SYSTEM } from '../../../shared/platform'
 import { moveContents, rootsRelation } from './moveRoot'
+import { readDoc } from './projectFiles'
 import { testProjects } from './testProjects'
 
 const write = (file: string, text = 'x') => {
@@ -31,7 +32,8 @@ test.each([
 ])('renaming a project to "$name": $answer', async ({ name, answer }) => {
   const { root, server, start, putFolder } = testProjects()
   const { id } = server.add({ name: 'Clip' })
-  write(join(putFolder('Plumcast/Clip', id), 'Clip.md'))
+  write(join(putFolder('Plumcast/Clip', id), 'Clip.md'), 'the document')
+  write(join(root, 'Plumcast/Clip/Another.md'))
   write(join(root, 'Plumcast', 'Other', 'keep'))
   if (SYSTEM === 'linux') write(join(root, 'Plumcast', 'CLIP', 'keep'))
   const projects = start()
@@ -39,7 +41,7 @@ test.each([
   expect(await projects.renameProject(id, name)).toBe(answer)
   expect(existsSync(join(root, 'Plumcast', 'CLIP', 'keep'))).toBe(SYSTEM === 'linux')
   const now = answer === 'ok' ? name.trim() : 'Clip'
-  expect(readdirSync(join(root, 'Plumcast', now))).toContain(`${now}.md`)
+  expect(readDoc(join(root, 'Plumcast', now))).toBe('the document')
   await projects.reconcile()
   expect(server.projects.get(id)?.name).toBe(now)
 })

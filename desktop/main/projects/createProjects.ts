@@ -10,6 +10,7 @@ import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
 import { createImport } from './importVideos'
 import { moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
+import { docFileOf } from './projectFiles'
 import { writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
 import { createProjectsRoot } from './projectsRoot'
@@ -240,11 +241,11 @@ function isProjectName(name: string): boolean {
   return !IS_WINDOWS || safeName(name) === name
 }
 
-// The project's document is the one that is named like the folder.
+// Another note must not take the document's place. Where none would, it keeps its name: the member may be writing in it.
 function keepDocument(folder: string, oldName: string) {
   const [from, to] = [join(folder, `${oldName}.md`), join(folder, `${basename(folder)}.md`)]
   try {
-    if (existsSync(from) && (!isTaken(to) || isSameItem(from, to))) renameSync(from, to)
+    if (existsSync(from) && docFileOf(folder) !== from && !isTaken(to)) renameSync(from, to)
   } catch {
     // it keeps its name, and is still found
   }

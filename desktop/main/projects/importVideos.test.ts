@@ -111,7 +111,7 @@ test('a project renamed while its video copies keeps the video', async () => {
   const id = projects.addFolder('get', 'Clip', '', file, { width: 64, height: 36, duration: 1 })
   expect(await projects.renameProject(id, 'Trip')).toBe('ok')
   const video = join(root, 'Plumcast', 'Trip', 'source', 'a.mp4')
-  await vi.waitFor(() => expect(projects.videoPathOf(id)).toBe(video), 5000)
+  await vi.waitFor(() => expect(projects.videoPathOf(id)).toBe(video))
 })
 
 test('a project forgotten while it is registered leaves nothing on the server', async () => {
