@@ -33,7 +33,14 @@ export type AiPick = { model: string; effort: string }
 export type Span = { from: number; to: number }
 export type SegmentKind = 'regular' | 'flower' | 'other'
 export type ChosenSegment = { title: string; kind: SegmentKind; spans: Span[] }
-export type FoundSegment = ChosenSegment & { id: string; ideas?: string[] }
+/** A place on a picture, in fractions of it. */
+export type Box = { x: number; y: number; width: number; height: number }
+export type FoundSegment = ChosenSegment & {
+  id: string
+  ideas?: string[]
+  /** Where it was seen, when the finder tells. */
+  seen?: { box?: Box }
+}
 export type FoundSegments = {
   from: number
   to: number
@@ -48,7 +55,7 @@ export type PictureElement = {
   title: string
   text: string | null
   solid?: boolean
-  box: { x: number; y: number; width: number; height: number }
+  box: Box
   outline: [number, number][]
   ideas?: string[]
   background?: boolean
@@ -216,7 +223,7 @@ export type EffectStill = {
   cls: string
   file: string
   v: string
-  box?: { x: number; y: number; width: number; height: number }
+  box?: Box
 }
 export type EffectView = {
   id: string

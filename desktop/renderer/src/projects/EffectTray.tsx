@@ -14,7 +14,8 @@ export type TrayItem = {
   picture: ReactNode
   /** How far its making has come. */
   p?: number
-  failed?: boolean
+  /** Its making ended without an effect: by a failure, or because it was stopped. */
+  unmade?: 'failed' | 'stopped'
   /** Given where the member chooses what is extracted. */
   kept?: boolean
   /** Given where the member selects cards. */
@@ -140,8 +141,13 @@ function Card(props: {
               <Bar p={item.p} label={title} />
             </span>
           )}
-          {item.failed && (
-            <span className="absolute inset-x-0 bottom-0 bg-destructive px-2 py-0.5 text-center text-white text-xs">
+          {item.unmade && (
+            <span
+              className={cn(
+                'absolute inset-x-0 bottom-0 px-2 py-0.5 text-center text-white text-xs',
+                item.unmade === 'failed' ? 'bg-destructive' : 'bg-black/65',
+              )}
+            >
               {seg.notMade}
             </span>
           )}

@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import { cn } from '../../../../kits/cn'
-import type { EffectView, ExportTask, Project, ResultLine } from '../../../bridge/contract'
+import type { Box, EffectView, ExportTask, Project, ResultLine } from '../../../bridge/contract'
 import { ExtractingArt } from '../art/ExtractingArt'
 import { DoneBadge, JobDone } from '../art/JobDone'
 import { useJobDone } from '../art/useJobDone'
@@ -18,7 +18,7 @@ import { ComparePlayer, type PlayerHandle } from './ComparePlayer'
 import { cutPictureOf, effectRows } from './detailRows'
 import { drawingOf, ownDrawings } from './drawings'
 import { EffectPanel } from './EffectPanel'
-import { EffectTray } from './EffectTray'
+import { EffectTray, type TrayItem } from './EffectTray'
 import { useExtraction } from './extraction'
 import { MakeAll, type MakeTodo } from './MakeButtons'
 import { frameUrl, isPicture, stillsOf } from './marks'
@@ -72,6 +72,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   const { view, line } = current
 
   const segments = found?.segments ?? []
+  const segmentOf = (view: StyleView | null) => segments.find(({ title }) => title === view?.style.title)
   const spansByStyle = useMemo(
     () => new Map(model.styles.map(view => [view.style.id, styleSpans(view, found?.segments ?? [], drawn)])),
     [model, found, drawn],
@@ -125,10 +126,10 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   function extracting() {
     const way = view && !view.linked && !drawn ? onItsWay(view, makes, work) : null
     if (!view || !way) return null
-    const isFound = found && segments.some(({ title }) => title === view.style.title)
-    const sources = isFound
-      ? stillsOf(id, found, spansByStyle.get(view.style.id)!, MOST_STILLS)
-      : view.style.frames.slice(0, MOST_STILLS).map(index => frameUrl(id, index))
+    const sources =
+      found && segmentOf(view)
+        ? stillsOf(id, found, spansByStyle.get(view.style.id)!, MOST_STILLS)
+        : view.style.frames.slice(0, MOST_STILLS).map(index => frameUrl(id, index, result.times))
     return <ExtractingArt sources={sources} {...way} />
   }
 
@@ -143,7 +144,8 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
         times={result.times}
         made={made}
         drawn={drawn}
-        middle={middleOf(installedOf(view.style.effect), view.linked?.cls)}
+        box={boxOf(installedOf(view.style.effect), view.linked?.cls) ?? segmentOf(view)?.seen?.box}
+        ratio={local.size ? local.size.width / local.size.height : null}
       />
     ),
     ...makingOf(makes.of(view).task),
@@ -162,7 +164,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   const effect = installedOf(view?.style.effect)
   const pack = view?.linked ? packs.get(view.linked.effect.pack) : undefined
   const running = [...makes.tasks.values()].filter(({ state }) => state === 'running').length
-  const { ideas } = segments.find(({ title }) => title === view?.style.title) ?? {}
+  const { ideas } = segmentOf(view) ?? {}
 
   return (
     <div data-ui-id="get-result" data-cheer={cheer ? '' : undefined} className="relative flex min-h-0 flex-1">
@@ -275,15 +277,14 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   )
 }
 
-/** How high the effect lies on its canvas, from the still that was drawn of it. */
-function middleOf(effect: EffectView | null, cls: string | undefined): number | undefined {
-  const box = effect?.stills.find(still => still.cls === cls)?.box
-  return box && box.y + box.height / 2
-}
+/** Where the effect lies on its canvas, from the still that was drawn of it. */
+const boxOf = (effect: EffectView | null, cls: string | undefined): Box | undefined =>
+  effect?.stills.find(still => still.cls === cls)?.box
 
-function makingOf(task: ExportTask | null) {
+function makingOf(task: ExportTask | null): Pick<TrayItem, 'p' | 'unmade'> {
   if (!task) return {}
-  return isActive(task) ? { p: taskShare(task) } : { failed: true }
+  if (isActive(task)) return { p: taskShare(task) }
+  return { unmade: task.state === 'failed' ? 'failed' : 'stopped' }
 }
 
 /** How far the effect is that the member waits for; null when nothing makes it. */

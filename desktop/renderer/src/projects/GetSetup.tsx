@@ -17,7 +17,7 @@ import { useFailureText } from '../words/useStrings'
 import { lastTime } from './lastTime'
 import { HOWTO, isMade, isPicture, keepPart, type Part, readPart } from './marks'
 import { elementsOf } from './pictureElements'
-import { useLocalMake } from './places'
+import { FINDS_ELEMENTS, useLocalMake } from './places'
 import { failureWords, useLocalFailure, useProjectStrings } from './runFailure'
 import { SetupPanel } from './SetupPanel'
 import { SetupStage } from './SetupStage'
@@ -86,6 +86,7 @@ function SetupScreen({ project, work }: { project: Project; work: Work | null })
   }, [id, film])
 
   const stage = stageOf(work, again, found, picture)
+  const isOnlyShown = picture && !FINDS_ELEMENTS
   const duration = Math.max(1, film.duration || project.duration || 0)
   const part = range ?? { from: 0, to: duration }
   const segments = found?.segments ?? []
@@ -121,14 +122,17 @@ function SetupScreen({ project, work }: { project: Project; work: Work | null })
       <div
         className={cn(
           'flex min-h-0 flex-1 flex-col overflow-y-auto',
-          '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
+          !isOnlyShown &&
+            '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
         )}
       >
         <SetupStage view={view} />
-        <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
-          <SetupPanel view={view} />
-          <Actions view={view} chosen={chosen} again={again} />
-        </div>
+        {!isOnlyShown && (
+          <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
+            <SetupPanel view={view} />
+            <Actions view={view} chosen={chosen} again={again} />
+          </div>
+        )}
       </div>
     </div>
   )
@@ -142,7 +146,8 @@ export function stageOf(
 ): Stage {
   if (work?.kind === 'find') return 'finding'
   if (work?.kind === 'extract') return 'extracting'
-  return again === 'select' || !found || picture ? 'select' : 'choose'
+  // Where nothing was found there is nothing to choose but another part.
+  return again === 'select' || !found?.segments.length || picture ? 'select' : 'choose'
 }
 
 function useSetupFailure({ project, t }: SetupView): string | null {

@@ -10,7 +10,7 @@ import { partText, type SetupView } from './GetSetup'
 import { KIND_DOT } from './kinds'
 import { extractCourse, FIND, FIND_PICTURE, findCourse, findPictureCourse, MAKE, Recipe } from './places'
 import type { ProjectLocal } from './store'
-import { isWhole } from './timeline'
+import { isWhole, WHOLE_MARGIN } from './timeline'
 
 export const SetupPanel = ({ view }: { view: SetupView }) => (
   <div data-ui-id="panel" className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4">
@@ -19,11 +19,15 @@ export const SetupPanel = ({ view }: { view: SetupView }) => (
 )
 
 function PanelOfStage({ view }: { view: SetupView }) {
-  const { local, picture, stage, part, whole, found, segments } = view
+  const { local, picture, stage, part, whole } = view
   switch (stage) {
     case 'select':
-      if (!picture) return <PartChoice view={view} />
-      return found && segments.length === 0 ? <Nothing view={view} /> : null
+      return (
+        <>
+          {!picture && <PartChoice view={view} />}
+          {foundNothing(view) && <Nothing view={view} />}
+        </>
+      )
     case 'finding':
       if (picture) return <Recipe key="find" courses={FIND_PICTURE} at={findPictureCourse(local)} />
       return (
@@ -37,6 +41,13 @@ function PanelOfStage({ view }: { view: SetupView }) {
       return view.current ? <Details view={view} /> : <Nothing view={view} />
   }
 }
+
+/** True until another part is chosen. */
+function foundNothing({ picture, found, segments, part }: SetupView): boolean {
+  if (!found || segments.length > 0) return false
+  return picture || (isNear(part.from, found.from) && isNear(part.to, found.to))
+}
+const isNear = (one: number, other: number) => Math.abs(one - other) <= WHOLE_MARGIN
 
 const Nothing = ({ view: { t } }: { view: SetupView }) => (
   <p className="text-muted-foreground">{t.seg.none}</p>

@@ -1,10 +1,11 @@
 // The player of the setup screen, with the timeline and the cards of what was found under it.
 import { memo, type ReactNode, useMemo, useState } from 'react'
-import type { FoundSegment, Span } from '../../../bridge/contract'
+import type { Box, FoundSegment, SegmentKind, Span } from '../../../bridge/contract'
 import { ryAddress } from '../bridge'
 import { useChatMenu } from '../gallery/chatMenu'
 import { type FilmPane, FilmPlayer } from '../player/FilmPlayer'
 import { PANE_GAP, PANE_TITLE } from '../player/filmLayout'
+import { cropTo } from './cropTo'
 import { EffectTray } from './EffectTray'
 import type { SetupView } from './GetSetup'
 import { KIND_DOT } from './kinds'
@@ -73,6 +74,7 @@ export function SetupStage({ view }: { view: SetupView }) {
             sound={!picture}
             progress={false}
             middle
+            className={picture ? '[&_[data-ui-id=project-video-transport]]:hidden' : undefined}
           />
         </div>
         {!picture && (
@@ -103,7 +105,7 @@ export function SetupStage({ view }: { view: SetupView }) {
               id: segment.id,
               title: segment.title,
               dot: KIND_DOT[segment.kind],
-              picture: pictureOf(view, segment),
+              picture: pictureOf(view, segment, ratio),
               ...(stage === 'choose' && { kept: kept[segment.id] === true }),
               ...(stage === 'extracting' && !picture && { p: 0 }),
             }))}
@@ -191,20 +193,24 @@ function picturePanes(view: SetupView, onSize: (width: number, height: number) =
   return [source, { id: 'effect', title: t.fx.effect, layers: [], checker: true, overlay: cut }]
 }
 
-function pictureOf({ project, found, elements }: SetupView, { id, spans }: FoundSegment): ReactNode {
+function pictureOf(view: SetupView, segment: FoundSegment, ratio: number): ReactNode {
+  const { project, found, elements } = view
+  const { id, kind, spans, seen } = segment
   const element = elements?.elements.find(element => element.id === id)
   if (elements && element) return <ElementThumb projectId={project.id} found={elements} element={element} />
-  return <Still src={ryAddress(scanUrl(project.id, middleStill(found, spans[0])))} />
+  const src = ryAddress(scanUrl(project.id, middleStill(found!, spans[0]), found!))
+  return <Still src={src} kind={kind} box={seen?.box} ratio={ratio} />
 }
 
 /** The still of the scan that is nearest to the middle of the span. */
-export function middleStill(found: Pick<Found, 'from' | 'every' | 'count'> | null, span?: Span): number {
-  if (!found || !span) return 0
+export function middleStill(found: Pick<Found, 'from' | 'every' | 'count'>, span?: Span): number {
+  if (!span) return 0
   const index = Math.round(((span.from + span.to) / 2 - found.from) / found.every)
   return Math.max(0, Math.min(index, found.count - 1))
 }
 
-const Still = memo(function Still({ src }: { src: string }) {
+const Still = memo(function Still(props: { src: string; kind: SegmentKind; box?: Box; ratio: number }) {
+  const { src, kind, box, ratio } = props
   return (
     <img
       src={src}
@@ -214,6 +220,7 @@ const Still = memo(function Still({ src }: { src: string }) {
         currentTarget.style.visibility = 'hidden'
       }}
       className="size-full object-cover"
+      style={cropTo(kind, box, ratio)}
     />
   )
 })
@@ -227,7 +234,9 @@ export function searchedStills(
 ): string[] {
   if (scan && scan.count > FEW_STILLS) {
     const count = Math.min(SCAN_STILLS, scan.count)
-    return Array.from({ length: count }, (_, index) => scanUrl(id, Math.floor((index * scan.count) / count)))
+    return Array.from({ length: count }, (_, index) =>
+      scanUrl(id, Math.floor((index * scan.count) / count), scan),
+    )
   }
   const cell = duration / STRIP_FRAMES
   return Array.from({ length: STRIP_FRAMES }, (_, index) => index)

@@ -1,6 +1,6 @@
 // Small facts of a project: marks that outlive the page, and the addresses of its media and stills.
 import { isNumber, isRecord } from '../../../../shared/narrow'
-import type { ExportTask, FoundSegments, Project, Span } from '../../../bridge/contract'
+import type { ExportTask, FoundSegments, GetHubResult, Project, Span } from '../../../bridge/contract'
 import { dropKept, readKept, writeKept } from '../kept'
 import { aiItemAttrs } from '../lib/aiItem'
 
@@ -58,8 +58,13 @@ function readKeptText(key: string): string | null {
 export const mediaUrl = (id: string) => `ry://media/${id}`
 export const posterUrl = (id: string) => `ry://poster/${id}`
 export const stripUrl = (id: string, index: number) => `ry://strip/${id}/${index}`
-export const frameUrl = (id: string, index: number) => `ry://frame/${id}/${index}`
-export const scanUrl = (id: string, index: number) => `ry://scan/${id}/${index}`
+
+// Another run numbers other stills the same way, and the page keeps a picture for as long as its address stays. So the
+// address of a still tells its moment too.
+export const frameUrl = (id: string, index: number, times: GetHubResult['times']) =>
+  `ry://frame/${id}/${index}?t=${times[index]}`
+export const scanUrl = (id: string, index: number, { from, every }: Pick<FoundSegments, 'from' | 'every'>) =>
+  `ry://scan/${id}/${index}?t=${(from + index * every).toFixed(2)}`
 
 /** At most `most` stills of the first step, spread evenly over the spans. */
 export function stillsOf(
@@ -75,6 +80,6 @@ export function stillsOf(
   })
   const step = Math.max(1, stills.length / most)
   return Array.from({ length: Math.min(most, stills.length) }, (_, index) =>
-    scanUrl(id, stills[Math.floor(index * step)]!),
+    scanUrl(id, stills[Math.floor(index * step)]!, found),
   )
 }

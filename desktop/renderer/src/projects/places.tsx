@@ -22,14 +22,16 @@ export { Recipe, Whisper } from '../art/Recipe'
 export { SearchingArt } from '../art/SearchingArt'
 
 // Results
+export { AddResult } from './AddResult'
 export { GetResult } from './GetResult'
 export const PictureResult = (_props: { project: Project; work: Work | null }) => null
-export const AddResult = (_props: { project: Project }) => null
 
 // Effect making
 export { dropAfterExport, makeAfterExport, useLocalMake } from './makeEffects'
 
 // Pictures
+/** Until elements can be found, a picture is shown without an offer to look for them. */
+export const FINDS_ELEMENTS: boolean = false
 type Found = FoundElements | null
 export const originalPane = (pane: {
   uiId: string

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import type { PictureElement } from '../../../bridge/contract'
+import { cropTo } from './cropTo'
 import { packEffectKind, wordsOfEffect } from './effectWords'
 import { firstDocText } from './firstDoc'
 import {
@@ -13,11 +14,11 @@ import {
   rankLineEffects,
   setOf,
 } from './library'
-import { isPicture, keepPart, readPart, stillsOf } from './marks'
+import { isPicture, keepPart, readPart, scanUrl, stillsOf } from './marks'
 import { cardView, elementAt } from './pictureElements'
 
 const scan = { from: 0, every: 1, count: 20 }
-const numbers = (stills: string[]) => stills.map(still => Number(still.split('/').at(-1)))
+const numbers = (stills: string[]) => stills.map(still => Number(new URL(still).pathname.split('/').at(-1)))
 test.each([
   { spans: [{ from: 0, to: 30 }], stills: [0, 2, 5, 7, 10, 12, 15, 17] },
   { spans: [{ from: 2.5, to: 5.5 }], stills: [3, 4, 5] },
@@ -30,6 +31,11 @@ test.each([
   },
   { spans: [{ from: 40, to: 50 }], stills: [] },
 ])('stills of $spans', ({ spans, stills }) => expect(numbers(stillsOf('a', scan, spans))).toEqual(stills))
+
+test('a still of another part has another address', () => {
+  const of = (from: number) => scanUrl('a', 3, { from, every: 0.5 })
+  expect(of(0)).not.toBe(of(2))
+})
 
 test('the chosen part: never chosen, chosen, and everything else is the whole video', () => {
   expect(readPart('a')).toBeUndefined()
@@ -163,3 +169,23 @@ test.each([
 ])('effect link $link', ({ link, isLink, effect }) =>
   expect([isEffectLink(link), linkedEffect(link)]).toEqual([isLink, effect]),
 )
+
+test.each([
+  { what: 'a caption of a wide video', kind: 'other', box: [0.4, 0.9, 0.2, 0.05], ratio: 16 / 9 },
+  { what: 'a title of an upright video', kind: 'flower', box: [0.05, 0.1, 0.9, 0.15], ratio: 9 / 16 },
+  { what: 'a dot in the corner', kind: 'other', box: [0.98, 0.98, 0.02, 0.02], ratio: 1 },
+] as const)('a card shows $what whole, and nothing beside the picture', ({ kind, box, ratio }) => {
+  const [x, y, width, height] = box
+  const { objectViewBox } = cropTo(kind, { x, y, width, height }, ratio)
+  const [top, right, bottom, left] = [...String(objectViewBox).matchAll(/(-?[\d.]+)%/g)].map(
+    ([, side]) => Number(side) / 100,
+  ) as [number, number, number, number]
+  expect(Math.min(top, right, bottom, left)).toBeGreaterThanOrEqual(0)
+  expect([left <= x, top <= y, 1 - right >= x + width - 0.001, 1 - bottom >= y + height - 0.001]).toEqual([
+    true,
+    true,
+    true,
+    true,
+  ])
+  expect(((1 - left - right) * ratio) / (1 - top - bottom)).toBeCloseTo(1.55, 1)
+})

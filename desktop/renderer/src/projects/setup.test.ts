@@ -130,7 +130,7 @@ test('stopping reaches whatever works: a step here, a run on the server, or effe
   expect(calls).toEqual(['running', 'queued', 'cancel', '/api/projects/p/stop'])
 })
 
-const numbers = (stills: string[]) => stills.map(still => Number(still.split('/').at(-1)))
+const numbers = (stills: string[]) => stills.map(still => Number(new URL(still).pathname.split('/').at(-1)))
 test('the stills that are searched', () => {
   const scan = (count: number) => ({ count, every: 1, from: 0 })
   expect(numbers(searchedStills('v', scan(3), { from: 0, to: 10 }, 160))).toEqual([0, 1])

@@ -1,0 +1,82 @@
+// A video with its spoken lines and the effect that was chosen for each. It stands here until effects can be drawn
+// over the video and changed.
+import { useEffect, useMemo, useState } from 'react'
+import type { Project, ResultLine } from '../../../bridge/contract'
+import { clockTenths } from '../lib/times'
+import type { FilmClock } from '../player/clock'
+import { VideoPlayer } from '../player/FilmPlayer'
+import { useStrings } from '../words/useStrings'
+import { metaOf, styleOf, useLibrary } from './library'
+import { mediaUrl, posterUrl } from './marks'
+import { knownResult, readResult } from './readResult'
+import { useProjectLocal } from './store'
+
+type AddHubResult = {
+  lines: ResultLine[]
+  regular: string | null
+  flowers: Record<string, { element: string } | undefined>
+}
+type Shown = { result: AddHubResult | null; choices: unknown }
+
+export function AddResult({ project }: { project: Project }) {
+  const { id } = project
+  const t = useStrings()
+  const { here = false, size } = useProjectLocal(id)
+  const [clock, setClock] = useState<FilmClock | null>(null)
+  const [answer, setAnswer] = useState<Shown | null>(() => knownResult<AddHubResult>(project))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a project without news is not read again
+  useEffect(() => readResult<AddHubResult>(project, setAnswer), [id, project.updatedAt])
+  const library = useLibrary()
+  const rows = useMemo(() => {
+    const { result, choices } = answer ?? {}
+    if (!result) return []
+    const { lines = {} } = (choices ?? {}) as { lines?: Record<string, string | null> }
+    return result.lines.map(line => {
+      const element = styleOf(result, { lines }, line.id) ?? result.regular
+      return { line, effect: element && library ? metaOf(library, element)?.title : undefined }
+    })
+  }, [answer, library])
+
+  return (
+    <div data-ui-id="add-result" className="@container flex min-h-0 flex-1 flex-col">
+      <div className="flex min-h-0 flex-1 flex-col @min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)]">
+        <div className="min-h-60 flex-1 p-4">
+          {here ? (
+            <VideoPlayer
+              src={mediaUrl(id)}
+              poster={posterUrl(id)}
+              size={size}
+              uiId="project-video"
+              clockRef={setClock}
+            />
+          ) : (
+            <p className="flex h-full items-center justify-center text-muted-foreground">{t.notHere}</p>
+          )}
+        </div>
+        <section className="flex min-h-0 flex-1 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
+          <h2 className="px-4 pt-4 pb-2 font-medium text-muted-foreground text-xs">{t.fx.allText}</h2>
+          <div className="min-h-0 flex-1 overflow-y-auto px-2.5 pb-4">
+            {rows.map(({ line, effect }) => (
+              <button
+                key={line.id}
+                type="button"
+                data-ui-id={`text-${line.id}`}
+                onClick={() => clock?.playRange(line.start, line.end)}
+                className={
+                  'flex w-full items-baseline gap-2 rounded-md px-1.5 py-1.5 text-left outline-none hover:bg-foreground/4 ' +
+                  '[contain-intrinsic-height:48px] [content-visibility:auto] focus-visible:ring-[3px] focus-visible:ring-ring/50'
+                }
+              >
+                <span className="min-w-0 flex-1">
+                  <span className="wrap-anywhere block">{line.text}</span>
+                  <span className="block truncate text-muted-foreground text-xs">{effect}</span>
+                </span>
+                <span className="text-muted-foreground text-xs tabular-nums">{clockTenths(line.start)}</span>
+              </button>
+            ))}
+          </div>
+        </section>
+      </div>
+    </div>
+  )
+}
