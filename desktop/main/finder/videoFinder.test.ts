@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
 import type { ChosenSegment, Hub, ProgressMessage, ServerAnswer } from '../../bridge/contract'
+import type { UploadServer } from '../base/serverCall'
 import { createTaskReports } from '../jobs/taskReports'
 import type { Word } from '../media/captionLines'
 import { ffmpegPath, run } from '../media/ffmpeg'
@@ -87,7 +88,8 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
     watch.onProgress(payload as ProgressMessage)
   }
   const runs = createFinderRuns({ projects, reports, call, push })
-  const upload = (path: string, bytes: Uint8Array) => answer('PUT', path, { jpeg: bytes[0] === 0xff })
+  const upload: UploadServer = (path, bytes, _type, _headers, signal) =>
+    answer('PUT', path, { jpeg: bytes[0] === 0xff, signal })
   const deps = { projects, runs, reports, shownElements: () => null, speech, call, upload }
   const finder = createVideoFinder({ ...deps, app: '1.0', os: 'macOS 26' })
   const handlers = finderHandlers(finder, runs, async () => null)
@@ -212,6 +214,9 @@ test.each([
   expect(report()).toMatchObject({ state: 'stopped', stuck: null })
   expect(report().spans.at(-1)).toMatch(/stopped$/)
   expect(asked('stop')).toHaveLength(during === 'segments' ? 1 : 0)
+  // A still that arrived later would take the place of the next scan's.
+  const uploads = [...asked('scan'), ...asked('stills')]
+  expect(uploads.every(({ body }) => (body!.signal as AbortSignal).aborted)).toBe(true)
   expect(finder.savedSegments('p1')).toEqual(before)
   expect(runs.startWork('p1')).not.toBeNull() // free again
 })

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { asList, isRecord, messageOf } from '../../../shared/narrow'
 import type { ExportKind, ExportState, ExportTask, NamesLanguage, Push } from '../../bridge/contract'
 import type { Shell, ShellWindow } from '../../shell/shell'
-import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson, writeAtomic } from '../base/jsonFiles'
 import { HOWTO, isHowtoTask, projectOfTarget } from '../base/projectIds'
 import { type MakeWay, type RunningTask, room } from '../base/turns'
 import { noticeWords } from './exportWords'
@@ -106,7 +106,7 @@ export function createExportQueue(deps: ExportQueueDeps) {
     if (ended.length > KEEP) remove(ended.sort((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0)).slice(KEEP))
     const stored = tasks.map(task => ({ ...task, progress: 0, part: null, step: null }))
     try {
-      writeAtomic(listFile, prettyJson({ tasks: stored }))
+      writeAtomic(listFile, JSON.stringify({ tasks: stored }, null, 2))
     } catch {
       // The list in memory and on the windows stays right.
     }

@@ -103,6 +103,20 @@ test('a video whose copying a quit cut short arrives after the next start, where
   expect(readdirSync(join(root, 'Plumcast', 'Trip', 'source'))).toEqual(['a.mp4'])
 })
 
+test('another file of that name is not taken for the one whose copying was cut short', async () => {
+  const { home, dataDir, server, start, putFolder } = testProjects()
+  const copying = join(outside(home, { 'MVI_0001.mp4': clip }), 'MVI_0001.mp4')
+  const { id } = server.add({ name: 'Clip' })
+  const dir = putFolder('Plumcast/Clip', id)
+  const entry = { dir, hub: 'get', copying, copyingBorn: 1 }
+  writeFileSync(join(dataDir, 'projects.json'), JSON.stringify({ [id]: entry }))
+  const projects = start()
+  await projects.reconcile()
+  expect(projects.videoPathOf(id)).toBeNull()
+  expect(projects.localPaths()[id]).toMatchObject({ fileName: 'MVI_0001.mp4', exists: false })
+  expect(readdirSync(dir)).toEqual(['project.json'])
+})
+
 test('a project renamed while its video copies keeps the video', async () => {
   const { home, root, start } = testProjects()
   const file = join(outside(home, { 'a.mp4': clip }), 'a.mp4')
