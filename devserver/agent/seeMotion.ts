@@ -70,7 +70,10 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
 
   const pieces = watched.pieces?.(there!.picture, empty) ?? noPieces
   const parts = pieces.letters.map(piece => piece.thing)
-  const { from, to } = await extentOf(film, watched, [thing, ...parts], empty)
+  const extent = await extentOf(film, watched, [thing, ...parts], empty)
+  // On its way in or out it looks otherwise than at rest.
+  const from = Math.min(extent.from, Math.max(watched.from, extent.from - longestWay))
+  const to = Math.max(extent.to, Math.min(watched.to, extent.to + longestWay))
 
   // Fast films are followed in every second frame.
   const stride = Math.max(1, Math.round(film.fps / 32))
@@ -171,11 +174,7 @@ async function extentOf(
     walk(Math.max(0, from - mostWrong), -1),
     walk(Math.min(film.duration, to + mostWrong), 1),
   ])
-  // On its way in or out it looks otherwise than at rest.
-  return {
-    from: Math.min(first, Math.max(from, first - longestWay)),
-    to: Math.max(last, Math.min(to, last + longestWay)),
-  }
+  return { from: first, to: last }
 }
 
 /** The first and the last moment of a further appearance of something that is known already. */

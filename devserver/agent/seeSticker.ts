@@ -90,5 +90,5 @@ async function withoutIt(film: Film, area: Area, settled: number, moments: numbe
   const [picture, ...others] = await film.close([settled, ...moments], area)
   const changes = others.map(other => changedPixels(picture!, other).length)
   const most = Math.max(...changes)
-  return moments.filter((_, index) => changes[index]! > most * 0.45).slice(0, 2)
+  return moments.filter((_, index) => changes[index]! > most * 0.85).slice(0, 2)
 }

@@ -143,10 +143,11 @@ export function follow(
       turn: pose.turn + speed.turn,
     }
     let found = search(thing, picture, empty, [pose, ahead])
-    if (found.sure < 0.75 && !hasTwins)
-      found = [found, search(thing, picture, empty, wideStarts(thing, ahead))].sort(
-        (a, b) => b.sure * b.opacity - a.sure * a.opacity,
-      )[0]!
+    if (found.sure < 0.75)
+      found = [
+        found,
+        search(thing, picture, empty, hasTwins ? otherSizes(ahead) : wideStarts(thing, ahead)),
+      ].sort((a, b) => b.sure * b.opacity - a.sure * a.opacity)[0]!
     const isGone = found.sure < leastSure || found.opacity < 0.06
     moments.push({
       ...(isGone ? pose : found.pose),
@@ -168,9 +169,11 @@ export function follow(
   return moments
 }
 
+const otherSizes = (from: Pose): Pose[] =>
+  [1, 0.8, 0.6, 0.4, 1.25].map(scale => ({ ...from, scale: from.scale * scale }))
+
 function wideStarts({ size }: Thing, from: Pose): Pose[] {
-  const starts: Pose[] = []
-  for (const scale of [1, 0.8, 0.6, 0.4, 1.25]) starts.push({ ...from, scale: from.scale * scale })
+  const starts = otherSizes(from)
   for (const away of [0.1, 0.25, 0.45]) {
     for (const [x, y] of [
       [1, 0],
