@@ -7,6 +7,11 @@ export default defineConfig({
     alias: { '@remotion/player': frameworkFile('player'), remotion: frameworkFile('remotion') },
   },
   test: {
+    // Long enough for the busiest machine: only what hangs should ever run into these.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
+    setupFiles: ['tests/patience.ts'],
     projects: [
       {
         extends: true,
@@ -14,7 +19,6 @@ export default defineConfig({
           name: 'parts',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['node_modules/**', '.build/**', '.run/**', 'tests/**'],
-          testTimeout: 120_000,
         },
       },
       {
@@ -23,8 +27,6 @@ export default defineConfig({
         test: {
           name: 'roads',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

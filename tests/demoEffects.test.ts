@@ -52,4 +52,4 @@ test('every effect of the development server can be found, builds, and draws eac
     await pages.close()
     rmSync(root, { recursive: true })
   }
-}, 60_000)
+})

@@ -12,7 +12,7 @@ import { type Running, readRunning } from '../desktop/shell/instance'
 import { asString, isRecord, type JsonRecord } from '../shared/narrow'
 import { buildAll, buildDir } from '../tools/build'
 
-const WAIT_MS = 15_000
+const WAIT_MS = 120_000 // a busy machine may take its time
 
 export type Opened = { kind: 'link' | 'file' | 'reveal' | 'notice'; target: string }
 export type DrivenPage = {

@@ -79,7 +79,7 @@ test('cards get their pictures, and the motion test tells what moves', async () 
   const { id, dir } = square('Moving', { effects: [{ class: 'a', name: 'A' }, second, { class: 'none' }] })
   writeEffectFile(dir, 'content.json', { cues: [cue('red'), { ...cue('blue'), class: 'b' }] })
   effects.listEffects()
-  await vi.waitFor(() => expect(effects.listEffects()[0]?.stills).toHaveLength(2), 15_000)
+  await vi.waitFor(() => expect(effects.listEffects()[0]?.stills).toHaveLength(2))
   const [still] = effects.listEffects()[0]!.stills
   expect(still).toMatchObject({ cls: 'a', file: 'preview/a.png', box: { y: 0 } })
   const { data, info } = await sharp(join(dir, still!.file)).raw().toBuffer({ resolveWithObject: true })
@@ -107,7 +107,7 @@ test('cards get their pictures, and the motion test tells what moves', async () 
     await effects.drawEffect('ffffffffff', target),
   ]).toEqual([...[true, false]])
   expect(readFileSync(target).readUInt32BE(16)).toBe(101)
-}, 40_000)
+})
 
 test('an effect becomes a movie that can be laid over another', async () => {
   const { square, home } = library()
@@ -156,7 +156,7 @@ test('an effect becomes a movie that can be laid over another', async () => {
       .map(name => name.toLowerCase())
       .sort(),
   ).toEqual(['sale 2.mov', 'sale.mov'])
-}, 40_000)
+})
 
 test('a subtitle effect is laid over every line, transparent in between', async () => {
   const { square } = library()
@@ -187,4 +187,4 @@ test('a subtitle effect is laid over every line, transparent in between', async 
   )
   await expect(drawn).rejects.toThrow('effect-missing')
   expect(existsSync(join(dir, 'output'))).toBe(true)
-}, 40_000)
+})

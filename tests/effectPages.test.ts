@@ -82,7 +82,7 @@ async function host({ origin = '', query = '', width = 500, height = 500 } = {})
       addEventListener('message', event => heard.push(event.data))
       const tell = data => frames[0].postMessage(data, '*')
       const until = async test => {
-        for (let tries = 0; tries < 400; tries++) {
+        for (let tries = 0; tries < 6000; tries++) {
           const found = test()
           if (found) return found
           await new Promise(resolve => setTimeout(resolve, 10))

@@ -6,7 +6,9 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { exposeTemplate } from '../desktop/main/effects/exposeTemplate'
+import { browserFlags } from '../desktop/shell/chromium/browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from '../desktop/shell/chromium/devtools'
+import { findHeadlessBrowser } from '../desktop/shell/chromium/findBrowser'
 import { createEffectBuild } from '../shared/effectBuild'
 import { repoDir } from '../tools/build'
 
@@ -50,14 +52,9 @@ export async function startEffectPages() {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
 
-  const program = ['/usr/bin/chromium-headless-shell', '/usr/bin/chromium'].find(existsSync) ?? 'chromium'
+  const { program, flags } = findHeadlessBrowser()
   const profileDir = mkdtempSync(join(tmpdir(), 'effect-pages-'))
-  const browser = await startBrowser(program, [
-    '--headless',
-    '--hide-scrollbars',
-    `--user-data-dir=${profileDir}`,
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ])
+  const browser = await startBrowser(program, [...browserFlags(profileDir), ...flags, '--hide-scrollbars'])
 
   return {
     /** From this address the pages are of another origin than from 127.0.0.1. */

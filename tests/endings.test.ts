@@ -15,7 +15,7 @@ const processesOf = (text: string) =>
   execFileSync('ps', ['-ww', '-eo', 'pid,args'], { encoding: 'utf8' })
     .split('\n')
     .filter(line => line.includes(text))
-const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000)
+const nothingRuns = () => vi.waitFor(() => expect(processesOf(home)).toEqual([]))
 const browserPid = () =>
   Number(
     processesOf(home)
@@ -46,4 +46,4 @@ test('each way to end leaves nothing running, and the next start works', async (
   }
   await app.close()
   await nothingRuns()
-}, 60_000)
+})

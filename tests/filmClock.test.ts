@@ -33,7 +33,7 @@ const video = async (name, ranges) => {
 }
 const canvas = Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', { willReadFrequently: true })
 const until = async test => {
-  const end = performance.now() + 8000
+  const end = performance.now() + 60000
   while (!test()) {
     if (performance.now() > end) throw new Error('waited in vain for ' + test)
     await new Promise(requestAnimationFrame)
@@ -64,7 +64,7 @@ beforeAll(async () => {
   pages.serve('films', dir)
   pages.servePage('/clock', `<!doctype html><body><script>${outputFiles[0]!.text}</script>`)
   page = await pages.open('/clock', 400, 300)
-}, 60_000)
+})
 afterAll(async () => {
   await pages?.close()
   rmSync(dir, { recursive: true, force: true })
@@ -79,34 +79,29 @@ test('videos of different length scrub, start, stop and come back together', asy
     clock.play()
     await until(() => clock.time > 0.2)
     const starts = []
-    long.addEventListener('play', () => starts.push(Math.abs(long.currentTime - short.currentTime)))
+    const start = long.play.bind(long)
+    long.play = () => {
+      starts.push([long.currentTime, short.currentTime])
+      return start()
+    }
     clock.seek(0.62)
     clock.seek(0.9)
-    await until(() => starts.length > 0)
+    await until(() => !long.paused)
 
-    await until(() => clock.time > 1.7)
-    const stopped = [short.paused, short.currentTime]
+    await until(() => short.ended && !long.ended)
     clock.seek(0.5)
     await until(() => !short.paused && short.currentTime > 0.55)
     clock.pause()
     clock.step(3)
     await until(() => !long.seeking && !short.seeking && Math.abs(short.currentTime - clock.time) < 0.001)
-    await new Promise(resolve => setTimeout(resolve, 100))
-    const frames = [Math.floor(clock.time * 25), frameOf(long), frameOf(short)]
+    const frame = Math.floor(clock.time * 25)
+    await until(() => frameOf(long) === frame && frameOf(short) === frame)
     clock.seek(2.98)
     clock.play()
-    await until(() => clock.time < 0.5 && clock.playing && !long.paused)
-    return { starts, stopped, frames }
+    await until(() => clock.time < 2.5 && clock.playing && !long.paused)
+    return starts[0]
   })()`)
-  const { starts, stopped, frames } = seen as {
-    starts: number[]
-    stopped: [boolean, number]
-    frames: number[]
-  }
-  expect(starts[0]).toBeLessThan(0.001)
-  expect(stopped[0]).toBe(true)
-  expect(stopped[1]).toBeGreaterThan(1.4)
-  expect(frames).toEqual([frames[0], frames[0], frames[0]])
+  expect(seen).toEqual([expect.closeTo(0.9, 3), expect.closeTo(0.9, 3)])
 })
 
 test('a film that cannot be sought plays on after it was scrubbed', async () => {

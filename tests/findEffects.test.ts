@@ -12,33 +12,29 @@ function drawVideo(file: string) {
   execFileSync('ffmpeg', ['-v', 'error', ...source, '-vf', filter, '-pix_fmt', 'yuv420p', file])
 }
 
-test(
-  'a dropped video becomes a project, its effects are found, and the chosen ones are extracted',
-  () =>
-    withSignedInApp(async ({ page, userDataDir }) => {
-      const file = join(userDataDir, 'My clip.mp4')
-      drawVideo(file)
-      await page.click('hub-get')
-      await page.drop('project-import', [file])
-      await page.click('run-get')
-      const cards = () => document.querySelectorAll('[data-ui-id="effect-pick"]').length
-      const count = await page.waitFor(cards, 'the found effects')
-      await page.click('effect-keep-0')
-      expect(await page.text('seg-extract')).toBe(`Extract ${count - 1} effect${count === 2 ? '' : 's'}`)
+test('a dropped video becomes a project, its effects are found, and the chosen ones are extracted', () =>
+  withSignedInApp(async ({ page, userDataDir }) => {
+    const file = join(userDataDir, 'My clip.mp4')
+    drawVideo(file)
+    await page.click('hub-get')
+    await page.drop('project-import', [file])
+    await page.click('run-get')
+    const cards = () => document.querySelectorAll('[data-ui-id="effect-pick"]').length
+    const count = await page.waitFor(cards, 'the found effects')
+    await page.click('effect-keep-0')
+    expect(await page.text('seg-extract')).toBe(`Extract ${count - 1} effect${count === 2 ? '' : 's'}`)
 
-      // What the member ticked is still there after a look at something else.
-      await page.click('hub-mine')
-      await page.click('[data-ui-id="project-list"] button')
-      await page.click('seg-extract')
-      await page.waitFor(`document.querySelector('[data-ui-id="project-start"]') === null`, 'the result')
-      await page.click('project-view-doc')
-      const written = await page.waitFor<string>(
-        `document.querySelector('[data-ui-id="project-doc"]')?.value`,
-        'the first document',
-      )
-      expect(written).toContain('![Original video](source/My%20clip.mp4)')
-      expect(written.match(/^- /gm)?.length).toBe(count - 1)
-      expect(page.errors).toEqual([])
-    }),
-  60_000,
-)
+    // What the member ticked is still there after a look at something else.
+    await page.click('hub-mine')
+    await page.click('[data-ui-id="project-list"] button')
+    await page.click('seg-extract')
+    await page.waitFor(`document.querySelector('[data-ui-id="project-start"]') === null`, 'the result')
+    await page.click('project-view-doc')
+    const written = await page.waitFor<string>(
+      `document.querySelector('[data-ui-id="project-doc"]')?.value`,
+      'the first document',
+    )
+    expect(written).toContain('![Original video](source/My%20clip.mp4)')
+    expect(written.match(/^- /gm)?.length).toBe(count - 1)
+    expect(page.errors).toEqual([])
+  }))

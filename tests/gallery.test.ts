@@ -57,4 +57,4 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
       true,
     ])
   })
-}, 90_000)
+})

@@ -1,7 +1,6 @@
 // The start of the core, in its order: one line for each feature. Every call of the bridge is answered before the
 // window opens, so that the page may use all of them from its first script on.
 
-import { mkdirSync } from 'node:fs'
 import type { Shell, WindowOptions } from '../shell/shell'
 import { effectHandlers } from './effects/effectHandlers'
 import { answerCalls } from './frame/answerCalls'
@@ -31,7 +30,6 @@ export type StartOptions = {
 export async function start(shell: Shell, { env, args, page, mockup }: StartOptions) {
   const kind = appKind(shell.app)
   const dataDir = userDataDir(shell.app, shell.folder('appData'), env)
-  mkdirSync(dataDir, { recursive: true })
   if (!(await shell.lifeCycle.claim(dataDir, args))) {
     console.log('Lumaquill runs already.')
     return shell.lifeCycle.quit()

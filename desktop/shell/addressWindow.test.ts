@@ -83,7 +83,7 @@ test('dropped files and folders arrive as copies', async () => {
     }
   })
   await page.drop('area', [folder, join(own.dir, 'picture.png')])
-  await vi.waitFor(() => expect(dropped).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(dropped).toHaveLength(2))
   expect(dropped[0]).toMatch(/Project 一$/)
   expect(readFileSync(join(dropped[0]!, 'source', 'film.mp4'), 'utf8')).toBe('film')
   expect(readFileSync(dropped[1]!, 'utf8')).toBe('picture')

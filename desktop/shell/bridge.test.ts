@@ -17,7 +17,7 @@ lumaquill.onProjectsChanged((...args) => heard.push(args.length))
 let calls: { name: string; args: unknown[]; page: PageId }[] = []
 let test1: Awaited<ReturnType<typeof openTestShell>>
 const argsOf = (name: string) => calls.find(call => call.name === name)?.args
-const arrived = (name: string) => vi.waitFor(() => expect(argsOf(name)).toBeDefined(), 5000)
+const arrived = (name: string) => vi.waitFor(() => expect(argsOf(name)).toBeDefined())
 
 beforeAll(async () => {
   test1 = await openTestShell(PAGE, ({ bridge }) => {

@@ -84,7 +84,7 @@ test('tools run side by side, a command alone, and the answers find their way', 
   agent.wakeHands()
   give({ task: task('1', 'run_command', { command: 'sleep 0.3; echo done > a' }), runs: ['a'] })
   give({ task: task('2', 'read_file', { path: 'a' }), runs: ['a'] })
-  await vi.waitFor(() => expect(posted.get('2')).toEqual({ ok: true, text: 'done\n' }), 5000)
+  await vi.waitFor(() => expect(posted.get('2')).toEqual({ ok: true, text: 'done\n' }))
   expect(posted.get('1')).toMatchObject({ ok: true, changes: [{ path: 'a', change: 'created' }] })
   give({ runs: [] })
   expect(await agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')).toBe(true)

@@ -85,7 +85,7 @@ test('a changed effect is built once, a failing one not again until something ch
   expect(effects.saveGalleryCue(id, { ...cue, class: 'other' })).toBe(false)
   expect(effects.saveGalleryCue(id, { ...cue, end: 1 })).toBe(true)
   expect(effects.saveGalleryCue(id, cue)).toBe(true)
-  await vi.waitFor(() => expect(pushed).toEqual([[id]]), 5000)
+  await vi.waitFor(() => expect(pushed).toEqual([[id]]))
   expect(effects.readGallery(id)).toMatchObject({ build: { state: 'ok' }, problems: [] })
   expect(JSON.parse(effects.readGallery(id)!.content).cues).toEqual([cue])
   const page = builtAt()
@@ -98,9 +98,9 @@ test('a changed effect is built once, a failing one not again until something ch
   writeFileSync(source, 'export const Effect = (')
   for (const path of ['Effects/Title/src/Effect.tsx', 'Effects/Title/live/live.js', 'Effects/.tmp/x'])
     change(path)
-  await vi.waitFor(() => expect(effects.readGallery(id)?.build.state).toBe('failed'), 5000)
+  await vi.waitFor(() => expect(effects.readGallery(id)?.build.state).toBe('failed'))
   expect(effects.readGallery(id)?.build.errors[0]).toMatch(/^src\/Effect\.tsx:1:/)
-  await vi.waitFor(() => expect(pushed).toHaveLength(3), 5000) // the build, and the change itself
+  await vi.waitFor(() => expect(pushed).toHaveLength(3)) // the build, and the change itself
   expect((await effects.ensureBuilt(dir)).ok).toBe(false)
   expect(pushed).toHaveLength(3)
   expect((await effects.buildEffect(id)).ok).toBe(false)

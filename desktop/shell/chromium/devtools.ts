@@ -139,11 +139,18 @@ export type Browser = {
   kill(): void
 }
 
+// Without a character set in the locale Chromium loses every dropped file whose name is not plain ASCII.
+function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isUtf8 = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
+  return isUtf8 ? {} : { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
+}
+
 export async function startBrowser(program: string, flags: string[]): Promise<Browser> {
   const child: ChildProcess = spawn(program, ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', process.env.LUMAQUILL_BROWSER_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
     // A group of its own: Ctrl-C in the terminal reaches the core alone, which closes the browser in order.
     detached: process.platform !== 'win32',
+    env: { ...process.env, ...utf8Locale(process.env) },
   })
   const exited = new Promise<void>(resolve => {
     child.on('exit', () => resolve())

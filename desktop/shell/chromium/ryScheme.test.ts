@@ -112,7 +112,7 @@ test('seeks in a film of 4 GB read only what is asked for, and dropped requests 
   expect(openFilms()).toBeGreaterThanOrEqual(10)
   expect(process.memoryUsage().rss - before).toBeLessThan(200 * 1024 ** 2)
   await page.reload()
-  await vi.waitFor(() => expect(openFilms()).toBe(0), 5000)
+  await vi.waitFor(() => expect(openFilms()).toBe(0))
 })
 
 test('an effect reaches neither the bridge nor the other hosts', async () => {
