@@ -37,6 +37,7 @@ beforeAll(async () => {
       return { added: [], skipped: [] }
     })
   })
+  await vi.waitFor(() => expect(address()).not.toBe(''))
   const { program, flags } = findHeadlessBrowser()
   const profileDir = mkdtempSync(join(tmpdir(), 'browser-'))
   browser = await startBrowser(program, [...flags, ...browserFlags(profileDir), 'about:blank'])
@@ -49,7 +50,6 @@ afterAll(async () => {
 })
 
 test('the printed address opens the window once; a reload keeps it', async () => {
-  await vi.waitFor(() => expect(address()).not.toBe(''))
   const page = await openTab(address())
   expect(await page.evaluate(() => lumaquill.projectsRoot())).toBe('here')
   expect(await page.evaluate('location.search')).toBe('')
