@@ -33,7 +33,8 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
 
     await page.click(`gallery-card-${await cardNamed('Headline Card')}`)
     await page.waitFor(`document.querySelector('[data-ui-id="gallery-field-line-1"]') !== null`)
-    await new Promise(resolve => setTimeout(resolve, 1200)) // until the words have come in
+    // Until the words have come in.
+    await page.waitFor(`document.querySelector('[data-ui-id="gallery-effect-time"]').textContent > '0:01.20'`)
     await page.click('gallery-effect-pane-effect')
     expect(await page.text('gallery-pick-selection')).toContain('Line 2')
 
