@@ -1,9 +1,8 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { Hub, Project, ServerAnswer } from '../../bridge/contract'
-import { prettyJson, writeAtomic } from '../base/jsonFiles'
 import { isProjectId } from '../base/projectIds'
 import type { CallServer } from '../base/serverCall'
 import {
@@ -21,10 +20,9 @@ import {
   scan,
   writeMeta,
 } from './projectFolders'
-import { contentOf, hashOf, type ProjectEntry, type ProjectStore, readText } from './projectStore'
+import { type ProjectEntry, type ProjectStore, readText } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
-
-type ServerProject = Pick<Project, 'id' | 'hub' | 'name' | 'folder' | 'status' | 'updatedAt'>
+import { createResultSync, projectPath, type ServerProject, updatedAtOf } from './syncResults'
 
 const REGISTER_AGAIN_MS = 10_000
 
@@ -49,6 +47,7 @@ export type SyncDeps = {
 export function createSync(deps: SyncDeps) {
   const { store, root, serial, onChange, trash } = deps
   const { entries, save } = store
+  const { syncResult, push, pull } = createResultSync(store, deps.settleMs)
   let registerTimer: NodeJS.Timeout | null = null
   let settleTimer: NodeJS.Timeout | null = null
   let running: Promise<void> | null = null
@@ -63,7 +62,6 @@ export function createSync(deps: SyncDeps) {
     const call = deps.call()
     return call && ((...request) => deps.atServer(call(...request)))
   }
-  const pathOf = (id: string) => `/api/projects/${encodeURIComponent(id)}`
 
   // Registration of imports
 
@@ -87,7 +85,7 @@ export function createSync(deps: SyncDeps) {
       return answer
     }
     if (entries.get(id) !== entry) {
-      await call('DELETE', pathOf(id)) // forgotten meanwhile
+      await call('DELETE', projectPath(id)) // forgotten meanwhile
       return null
     }
     delete entry.pending
@@ -269,7 +267,7 @@ export function createSync(deps: SyncDeps) {
     if (isDeepStrictEqual(here, there)) return false
     const difference = JSON.stringify([here, there])
     if (settledNames.get(project.id) === difference) return false
-    const answer = await call('PATCH', pathOf(project.id), here)
+    const answer = await call('PATCH', projectPath(project.id), here)
     if (answer.status !== 200) {
       if (answer.status >= 400 && answer.status < 500) settledNames.set(project.id, difference)
       return false
@@ -287,94 +285,6 @@ export function createSync(deps: SyncDeps) {
     }
     entry.group = here.folder
     return !isDeepStrictEqual(now, there)
-  }
-
-  // Results
-
-  async function syncResult(call: CallServer, project: ServerProject, folder: string, entry: ProjectEntry) {
-    const hash = store.resultHashOf(folder)
-    if (hash === null || hash === entry.hash) {
-      if (project.updatedAt !== entry.at) await pull(call, project.id, entry, folder)
-      return false
-    }
-    // From here on the text here differs, and is never simply written over.
-    if (hash === entry.refused || project.status === 'running' || project.status === 'queued') return false
-    const text = readText(join(folder, RESULT))
-    if (text === null) return false
-    if (!contentOf(text)) {
-      // Half-written, by a program that is at it now or that broke off.
-      const age = Date.now() - statSync(join(folder, RESULT)).mtimeMs
-      if (Math.abs(age) < deps.settleMs) return false
-      keepAside(project.id, text)
-      await pull(call, project.id, entry, folder)
-      if (store.resultHashOf(folder) === hash) entry.refused = hash // the server has nothing better
-      return false
-    }
-    if (entry.hash !== undefined && project.updatedAt === entry.at) return push(call, project.id, entry, text)
-    return settle(call, project.id, entry, folder, text)
-  }
-
-  // Both sides may have changed, or nothing was ever agreed: a folder that comes from another computer or an old
-  // copy. Neither side's work is lost, whichever wins.
-  async function settle(call: CallServer, id: string, entry: ProjectEntry, folder: string, text: string) {
-    const answer = await call('GET', pathOf(id))
-    if (answer.status !== 200 || readText(join(folder, RESULT)) !== text) return false
-    const theirs = serverText(answer)
-    if (theirs !== null && isDeepStrictEqual(contentOf(theirs), contentOf(text))) {
-      agree(entry, text, answer)
-      return false
-    }
-    const theirHash = theirs && hashOf(theirs)
-    if (theirs === null || theirHash === entry.hash || theirHash === entry.sent)
-      return push(call, id, entry, text)
-    if (entry.hash === undefined) {
-      keepAside(id, text)
-      writeAtomic(join(folder, RESULT), theirs)
-      agree(entry, theirs, answer)
-      return true
-    }
-    keepAside(id, theirs)
-    return push(call, id, entry, text)
-  }
-
-  async function push(call: CallServer, id: string, entry: ProjectEntry, text: string): Promise<boolean> {
-    const content = contentOf(text)
-    if (!content) return false
-    entry.sent = hashOf(prettyJson(content))
-    const answer = await call('PUT', `${pathOf(id)}/result`, content)
-    if (answer.status === 200) {
-      agree(entry, text, answer)
-      return true
-    }
-    if (answer.status === 400 || answer.status === 413) entry.refused = hashOf(text)
-    if (answer.status >= 400 && answer.status < 500) delete entry.sent
-    return false
-  }
-
-  async function pull(call: CallServer, id: string, entry: ProjectEntry, folder: string): Promise<void> {
-    const file = join(folder, RESULT)
-    const before = readText(file)
-    const answer = await call('GET', pathOf(id))
-    if (answer.status !== 200 || readText(file) !== before || store.folderOf(id) !== folder) return
-    const theirs = serverText(answer)
-    if (theirs === null) {
-      entry.at = updatedAtOf(answer)
-      return
-    }
-    if (theirs !== before) writeAtomic(file, theirs)
-    agree(entry, theirs, answer)
-  }
-
-  function agree(entry: ProjectEntry, text: string, answer: ServerAnswer) {
-    entry.hash = hashOf(text)
-    entry.at = updatedAtOf(answer)
-    delete entry.refused
-    delete entry.sent
-  }
-
-  function keepAside(id: string, text: string) {
-    mkdirSync(store.workDir(id), { recursive: true })
-    writeAtomic(join(store.workDir(id), `replaced-result-${hashOf(text).slice(0, 8)}.json`), text)
   }
 
   // Folders that the member brought in
@@ -397,7 +307,7 @@ export function createSync(deps: SyncDeps) {
     try {
       writeMeta(item.dir, { ...(readMeta(item.dir) ?? item.meta), id })
     } catch {
-      await call('DELETE', pathOf(id))
+      await call('DELETE', projectPath(id))
       return false
     }
     const entry: ProjectEntry = { dir: item.dir, hub, group: item.group, at: updatedAtOf(answer) }
@@ -456,14 +366,4 @@ function projectOf(row: unknown): ServerProject[] {
       updatedAt: isNumber(updatedAt) ? updatedAt : 0,
     },
   ]
-}
-
-function updatedAtOf(answer: ServerAnswer): number | undefined {
-  const project: JsonRecord = isRecord(answer.json.project) ? answer.json.project : {}
-  return isNumber(project.updatedAt) ? project.updatedAt : undefined
-}
-
-/** The result.json text for what the server holds, or null when it holds no result. */
-function serverText({ json }: ServerAnswer): string | null {
-  return isRecord(json.result) ? prettyJson({ result: json.result, choices: json.choices ?? null }) : null
 }
