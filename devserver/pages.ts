@@ -16,6 +16,7 @@ const words = {
     done: 'You’re signed in',
     doneHint:
       'Lumaquill should come to the front by itself. If it doesn’t, copy this code into its sign-in window.',
+    copyHint: 'Copy this code into the sign-in window of Lumaquill.',
     code: 'Sign-in code',
     copy: 'Copy code',
     copied: 'Copied',
@@ -55,6 +56,7 @@ const words = {
     disabled: '已停用',
     done: '登录成功',
     doneHint: 'Lumaquill 会自动回到前台。如果没有，请把登录码复制到它的登录窗口。',
+    copyHint: '请把这个登录码复制到 Lumaquill 的登录窗口。',
     code: '登录码',
     copy: '复制登录码',
     copied: '已复制',
@@ -174,17 +176,18 @@ const hueOf = (id: string) => [...id].reduce((sum, sign) => sum * 31 + sign.char
 
 function backToApp(lang: Lang, { code, link }: { code: string; link: string }) {
   const t = words[lang]
-  return `<p class="hint">${t.doneHint}</p>
+  const isAnswered = !link.startsWith('lumaquill-local:') // a copy that runs from its source registers no links
+  const open = `<a class="quiet" id="open" href="${asHtml(link)}">${t.open}</a>`
+  return `<p class="hint">${isAnswered ? t.doneHint : t.copyHint}</p>
     <label class="field"><span>${t.code}</span><output id="code">${code}</output></label>
-    <div class="row"><button class="main" id="copy" type="button">${t.copy}</button>
-    <a class="quiet" id="open" href="${asHtml(link)}">${t.open}</a></div>
+    <div class="row"><button class="main" id="copy" type="button">${t.copy}</button>${isAnswered ? open : ''}</div>
     <script>
       const copy = document.getElementById('copy')
       copy.onclick = async () => {
         await navigator.clipboard.writeText(document.getElementById('code').textContent)
         copy.textContent = ${JSON.stringify(t.copied)}
       }
-      setTimeout(() => { location.href = document.getElementById('open').href }, 400)
+      setTimeout(() => document.getElementById('open')?.click(), 400)
     </script>`
 }
 
