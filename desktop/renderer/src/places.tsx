@@ -11,7 +11,7 @@ import { type ChatChip, setState } from './store'
 import type { Strings } from './words/tables'
 import { langNow, useLang, useStrings } from './words/useStrings'
 
-const OnItsWay = ({ title, icon: Icon }: { title: string; icon: LucideIcon }) => (
+export const OnItsWay = ({ title, icon: Icon }: { title: string; icon: LucideIcon }) => (
   <div className="flex h-full flex-col items-center justify-center p-8 text-center">
     <span className="mb-3 flex size-12 items-center justify-center rounded-2xl bg-brand/8 text-brand/80">
       <Icon className="size-5.5" strokeWidth={1.75} />

@@ -9,6 +9,7 @@ import { useStrings } from '../words/useStrings'
 import { metaOf, styleOf, useLibrary } from './library'
 import { mediaUrl, posterUrl } from './marks'
 import { knownResult, readResult } from './readResult'
+import { StageAndPanel } from './StageAndPanel'
 import { useProjectLocal } from './store'
 
 type AddHubResult = {
@@ -38,24 +39,26 @@ export function AddResult({ project }: { project: Project }) {
   }, [answer, library])
 
   return (
-    <div data-ui-id="add-result" className="@container flex min-h-0 flex-1 flex-col">
-      <div className="flex min-h-0 flex-1 flex-col @min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)]">
-        <div className="min-h-60 flex-1 p-4">
-          {here ? (
-            <VideoPlayer
-              src={mediaUrl(id)}
-              poster={posterUrl(id)}
-              size={size}
-              uiId="project-video"
-              clockRef={setClock}
-            />
-          ) : (
-            <p className="flex h-full items-center justify-center text-muted-foreground">{t.notHere}</p>
-          )}
-        </div>
-        <section className="flex min-h-0 flex-1 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
-          <h2 className="px-4 pt-4 pb-2 font-medium text-muted-foreground text-xs">{t.fx.allText}</h2>
-          <div className="min-h-0 flex-1 overflow-y-auto px-2.5 pb-4">
+    <div data-ui-id="add-result" className="flex min-h-0 flex-1">
+      <StageAndPanel
+        stage={
+          <div className="h-[58vh] @min-[520px]:h-full">
+            {here ? (
+              <VideoPlayer
+                src={mediaUrl(id)}
+                poster={posterUrl(id)}
+                size={size}
+                uiId="project-video"
+                clockRef={setClock}
+              />
+            ) : (
+              <p className="flex h-full items-center justify-center text-muted-foreground">{t.notHere}</p>
+            )}
+          </div>
+        }
+        panel={
+          <div className="px-2.5 py-4">
+            <h2 className="px-1.5 pb-2 font-medium text-muted-foreground text-xs">{t.fx.allText}</h2>
             {rows.map(({ line, effect }) => (
               <button
                 key={line.id}
@@ -75,8 +78,8 @@ export function AddResult({ project }: { project: Project }) {
               </button>
             ))}
           </div>
-        </section>
-      </div>
+        }
+      />
     </div>
   )
 }

@@ -137,7 +137,7 @@ function Card(props: {
             {item.picture}
           </span>
           {item.p !== undefined && (
-            <span className="absolute inset-x-0 bottom-0 bg-background/85 px-2 py-1.5">
+            <span className="absolute inset-x-0 bottom-0 bg-background/85 px-2 py-1">
               <Bar p={item.p} label={title} />
             </span>
           )}

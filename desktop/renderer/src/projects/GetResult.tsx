@@ -1,7 +1,6 @@
 // A video beside the effects that were found in it: first how they are made, then the effects themselves.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { plainText } from '../../../../kits/chat-view/plainText'
-import { cn } from '../../../../kits/cn'
 import type { Box, EffectView, ExportTask, Project, ResultLine } from '../../../bridge/contract'
 import { ExtractingArt } from '../art/ExtractingArt'
 import { DoneBadge, JobDone } from '../art/JobDone'
@@ -26,6 +25,7 @@ import { styleChip } from './panelRows'
 import { OfferIdeas, PictureResult } from './places'
 import { type StyleView, stillTime } from './resultModel'
 import { currentOf, madeCount, type Picked, styleSpans } from './resultPick'
+import { PanelFooter, StageAndPanel } from './StageAndPanel'
 import { StylePicture } from './StylePicture'
 import { readFound, useSetup } from './setup'
 import { useStopWork } from './stopWork'
@@ -168,74 +168,65 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
 
   return (
     <div data-ui-id="get-result" data-cheer={cheer ? '' : undefined} className="relative flex min-h-0 flex-1">
-      <div inert={doneShown} className="@container flex min-h-0 min-w-0 flex-1 flex-col">
-        <div
-          className={cn(
-            'flex min-h-0 flex-1 flex-col overflow-y-auto',
-            '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
-          )}
-        >
-          <div
-            data-ui-id="stage"
-            className={cn(
-              'flex min-w-0 shrink-0 flex-col gap-3 p-4 @min-[520px]:min-h-0 @min-[520px]:overflow-y-auto',
-              'has-[[data-maximized]]:[&>[data-ui-id=effects]]:hidden',
-            )}
-          >
-            <ComparePlayer
-              ref={player}
-              projectId={id}
-              here={local.here === true}
-              size={local.size ?? null}
-              duration={project.duration ?? 0}
-              lines={result.lines}
-              marks={marks}
-              part={found}
-              model={model}
-              selected={line}
-              made={made}
-              drawingOf={drawingOfLine}
-              solo={sample}
-              own={own}
-              drawn={drawn}
-              onSize={noteSize}
-              extracting={extracting()}
-            />
-            <EffectTray
-              loading={false}
-              items={cards}
-              picked={view?.style.id ?? null}
-              onPick={pickStyle}
-              onMenu={(event, styleId) => {
-                const view = model.styles.find(({ style }) => style.id === styleId)
-                if (view) chatMenu.open(event, [styleChip(view)])
-              }}
-            />
-          </div>
-          <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
-            <div data-ui-id="panel" className="min-h-0 flex-1 @min-[520px]:overflow-y-auto">
-              <EffectPanel
-                project={project}
-                taskId={local.task ?? null}
-                result={result}
+      <div inert={doneShown} className="flex min-h-0 min-w-0 flex-1">
+        <StageAndPanel
+          stage={
+            <div className="flex flex-col gap-3">
+              <ComparePlayer
+                ref={player}
+                projectId={id}
+                here={local.here === true}
+                size={local.size ?? null}
+                duration={project.duration ?? 0}
+                lines={result.lines}
+                marks={marks}
+                part={found}
                 model={model}
-                view={view}
-                line={line}
-                onPick={pickLine}
-                canvas={canvas}
-                rows={pack ? effectRows(pack.template, view!.linked!.cls, JSON.stringify(pack.cues)) : []}
-                folder={effect && folderOf(effect)}
-                cutPicture={pack ? cutPictureOf(pack.template) : null}
-                spans={view ? spansByStyle.get(view.style.id)! : []}
-                onPlay={({ from, to }) => player.current?.range(from, to)}
-                make={view && makes.of(view)}
-                reading={view !== null && !view.linked && isReading(view.style.effect)}
-                openable={openable(view)}
+                selected={line}
+                made={made}
+                drawingOf={drawingOfLine}
+                solo={sample}
+                own={own}
                 drawn={drawn}
+                onSize={noteSize}
+                extracting={extracting()}
+              />
+              <EffectTray
+                loading={false}
+                items={cards}
+                picked={view?.style.id ?? null}
+                onPick={pickStyle}
+                onMenu={(event, styleId) => {
+                  const view = model.styles.find(({ style }) => style.id === styleId)
+                  if (view) chatMenu.open(event, [styleChip(view)])
+                }}
               />
             </div>
-            {work && (
-              <div data-ui-id="seg-action" className="shrink-0 border-t p-4">
+          }
+          panel={
+            <EffectPanel
+              project={project}
+              taskId={local.task ?? null}
+              result={result}
+              model={model}
+              view={view}
+              line={line}
+              onPick={pickLine}
+              canvas={canvas}
+              rows={pack ? effectRows(pack.template, view!.linked!.cls, JSON.stringify(pack.cues)) : []}
+              folder={effect && folderOf(effect)}
+              cutPicture={pack ? cutPictureOf(pack.template) : null}
+              spans={view ? spansByStyle.get(view.style.id)! : []}
+              onPlay={({ from, to }) => player.current?.range(from, to)}
+              make={view && makes.of(view)}
+              reading={view !== null && !view.linked && isReading(view.style.effect)}
+              openable={openable(view)}
+              drawn={drawn}
+            />
+          }
+          footer={
+            work ? (
+              <PanelFooter uiId="seg-action">
                 <ProgressRow
                   label={
                     count > 1 && running === 0
@@ -245,16 +236,17 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
                   p={work.p}
                   onStop={stop}
                 />
-              </div>
-            )}
-            {!work && count > 0 && (
-              <div data-ui-id="done" className="flex shrink-0 flex-col gap-3 border-t p-4">
-                <DoneBadge made={madeStyles} count={count} />
-                <MakeAll project={project} items={todo} />
-              </div>
-            )}
-          </div>
-        </div>
+              </PanelFooter>
+            ) : (
+              count > 0 && (
+                <PanelFooter uiId="done">
+                  <DoneBadge made={madeStyles} count={count} />
+                  <MakeAll project={project} items={todo} />
+                </PanelFooter>
+              )
+            )
+          }
+        />
       </div>
       {doneShown && (
         <JobDone

@@ -1,14 +1,15 @@
 // From a video to its effects: the member chooses the part to look at, the first step finds what moves there, the
 // member ticks what to keep, and the second step extracts it. This file holds the screen's state and its actions;
 // SetupStage and SetupPanel show it.
+import { ImageUp } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { cn } from '../../../../kits/cn'
 import type { FoundElements, FoundSegment, Project, Span } from '../../../bridge/contract'
 import { AiPicker } from '../ai/AiPicker'
 import { useChatAi } from '../ai/chatAi'
 import { Button } from '../components/ui/button'
 import { useBalance } from '../credits/credits'
 import { clockTenths } from '../lib/times'
+import { OnItsWay } from '../places'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../player/clock'
 import type { Work } from '../tasks/estimate'
 import { ProgressRow } from '../tasks/progress'
@@ -21,6 +22,7 @@ import { FINDS_ELEMENTS, useLocalMake } from './places'
 import { failureWords, useLocalFailure, useProjectStrings } from './runFailure'
 import { SetupPanel } from './SetupPanel'
 import { SetupStage } from './SetupStage'
+import { PanelFooter, StageAndPanel } from './StageAndPanel'
 import { extract, type Found, find, patchSetup, readFound, type Setup, useSetup } from './setup'
 import { useStopWork } from './stopWork'
 import { type ProjectLocal, setAgain, useProjectLocal, useProjects } from './store'
@@ -64,7 +66,8 @@ function SetupScreen({ project, work }: { project: Project; work: Work | null })
   const picture = isPicture(project)
   const local = useProjectLocal(id)
   const again = useProjects(state => state.again[id])
-  const { found = null, kept, picked } = useSetup(id)
+  const { found: read, kept, picked } = useSetup(id)
+  const found = read ?? null
   const [range, setRange] = useState<Part | null>(() => readPart(id) ?? null)
   const film = useFilmClockState(useFilmClock(30))
 
@@ -86,7 +89,6 @@ function SetupScreen({ project, work }: { project: Project; work: Work | null })
   }, [id, film])
 
   const stage = stageOf(work, again, found, picture)
-  const isOnlyShown = picture && !FINDS_ELEMENTS
   const duration = Math.max(1, film.duration || project.duration || 0)
   const part = range ?? { from: 0, to: duration }
   const segments = found?.segments ?? []
@@ -117,23 +119,16 @@ function SetupScreen({ project, work }: { project: Project; work: Work | null })
     play: ({ from, to }) => film.playRange(from, to),
   }
 
+  // Without it, a project with found effects would offer to look for them for a moment.
+  if (read === undefined && !work) return null
+  const isOnItsWay = picture && !FINDS_ELEMENTS
   return (
-    <div data-ui-id="project-start" className="@container flex min-h-0 flex-1 flex-col">
-      <div
-        className={cn(
-          'flex min-h-0 flex-1 flex-col overflow-y-auto',
-          !isOnlyShown &&
-            '@min-[520px]:grid @min-[520px]:grid-cols-[minmax(0,1fr)_clamp(256px,34%,360px)] @min-[520px]:overflow-hidden',
-        )}
-      >
-        <SetupStage view={view} />
-        {!isOnlyShown && (
-          <div className="flex min-h-0 flex-col border-t @min-[520px]:border-t-0 @min-[520px]:border-l">
-            <SetupPanel view={view} />
-            <Actions view={view} chosen={chosen} again={again} />
-          </div>
-        )}
-      </div>
+    <div data-ui-id="project-start" className="flex min-h-0 flex-1">
+      <StageAndPanel
+        stage={<SetupStage view={view} />}
+        panel={isOnItsWay ? <OnItsWay title={t.tabs.pic} icon={ImageUp} /> : <SetupPanel view={view} />}
+        footer={!isOnItsWay && <Actions view={view} chosen={chosen} again={again} />}
+      />
     </div>
   )
 }
@@ -186,7 +181,7 @@ function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'selec
 
   const picked = isSelecting ? findAi : extractAi
   return (
-    <div data-ui-id="seg-action" className="flex shrink-0 flex-col gap-3 border-t p-4">
+    <PanelFooter uiId="seg-action">
       {failure && !work && (
         <p data-ui-id="run-failure" role="status" className="text-failure">
           {failure}
@@ -253,7 +248,7 @@ function Actions(props: { view: SetupView; chosen: FoundSegment[]; again: 'selec
           {t.short}
         </p>
       )}
-    </div>
+    </PanelFooter>
   )
 }
 

@@ -13,7 +13,7 @@ import type { ProjectLocal } from './store'
 import { isWhole, WHOLE_MARGIN } from './timeline'
 
 export const SetupPanel = ({ view }: { view: SetupView }) => (
-  <div data-ui-id="panel" className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4">
+  <div className="flex flex-col gap-4 p-4">
     <PanelOfStage view={view} />
   </div>
 )

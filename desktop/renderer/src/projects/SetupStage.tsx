@@ -51,7 +51,7 @@ export function SetupStage({ view }: { view: SetupView }) {
   }
 
   return (
-    <div data-ui-id="stage" className="min-h-0 min-w-0 overflow-y-auto p-4">
+    <>
       <div className="@container flex flex-col gap-3">
         <div
           className="shrink-0"
@@ -119,7 +119,7 @@ export function SetupStage({ view }: { view: SetupView }) {
         )}
       </div>
       {chatMenu.menu}
-    </div>
+    </>
   )
 }
 

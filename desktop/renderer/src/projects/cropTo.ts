@@ -4,7 +4,7 @@ import type { Box, SegmentKind } from '../../../bridge/contract'
 
 const CARD_RATIO = 1.55
 /** How much more than the effect shows. Subtitles are as long as what is said. */
-const ROOM: Record<SegmentKind, number> = { regular: 1.7, flower: 1.25, other: 1.25 }
+const ROOM: Record<SegmentKind, number> = { regular: 1.4, flower: 1.25, other: 1.25 }
 const MOST_ZOOM = 2.5
 
 /** The style of a picture or video of this ratio that fills a card. */

@@ -8,6 +8,7 @@ import { refreshCredits } from '../credits/credits'
 import { setState } from '../store'
 import { dropFirstDoc, keepFirstDoc } from './firstDoc'
 import { dropLoadsUnderWay, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
+import { stopMakes } from './makeEffects'
 import { dropPart, putOutOven } from './marks'
 import { ended, getProjects, type ProjectLocal, patchLocal, resolveNames, setProjects } from './store'
 
@@ -112,6 +113,9 @@ export async function stopProject({ id }: Project) {
 /** Fails, with everything still in its place, when the server refuses. */
 export async function removeProject({ id }: Project) {
   if (!getProjects().local[id]?.pending) await api('DELETE', `/api/projects/${encodeURIComponent(id)}`)
+  // Nothing goes on working, and costing credits, for what is gone.
+  if (getProjects().local[id]?.step) await bridge().cancel(id)
+  await stopMakes(id)
   await bridge().forget(id)
   dropPart(id)
   putOutOven(id)

@@ -6,7 +6,8 @@ import { storedAi } from '../ai/chatAi'
 import { api } from '../api'
 import { bridge } from '../bridge'
 import { onForgotten } from '../member'
-import { isActive } from '../tasks/exports'
+import { makeTasksOf } from '../tasks/estimate'
+import { exportsNow, isActive } from '../tasks/exports'
 import { stringsFor } from '../words/useStrings'
 import { isMade } from './marks'
 import { getProjects, resolveNames, setQueuing, subscribeProjects } from './store'
@@ -56,6 +57,13 @@ export function dropAfterExport(id: string) {
   waiting.delete(id)
   asking.get(id)?.abort()
   setQueuing(id, false)
+}
+
+/** Ends the making of the project's effects: what is asked for, what waits and what runs. */
+export async function stopMakes(id: string) {
+  dropAfterExport(id)
+  const tasks = [...makeTasksOf(exportsNow(), id).values()].filter(isActive)
+  await Promise.all(tasks.map(task => bridge().exportCancel(task.id)))
 }
 
 function startDue() {

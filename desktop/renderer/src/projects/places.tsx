@@ -30,7 +30,7 @@ export const PictureResult = (_props: { project: Project; work: Work | null }) =
 export { dropAfterExport, makeAfterExport, useLocalMake } from './makeEffects'
 
 // Pictures
-/** Until elements can be found, a picture is shown without an offer to look for them. */
+/** Whether the core finds the elements of a picture. */
 export const FINDS_ELEMENTS: boolean = false
 type Found = FoundElements | null
 export const originalPane = (pane: {

@@ -1,19 +1,9 @@
 import { toast } from 'sonner'
 import type { Project } from '../../../bridge/contract'
-import { bridge } from '../bridge'
-import { makeTasksOf } from '../tasks/estimate'
-import { exportsNow, isActive } from '../tasks/exports'
 import { useFailureOf, useStrings } from '../words/useStrings'
 import { stopProject } from './finderCalls'
-import { dropAfterExport } from './places'
+import { stopMakes } from './makeEffects'
 import { getProjects } from './store'
-
-/** Ends the making of the project's effects: what is asked for, what waits and what runs. */
-export async function stopMakes(id: string) {
-  dropAfterExport(id)
-  const tasks = [...makeTasksOf(exportsNow(), id).values()].filter(isActive)
-  await Promise.all(tasks.map(task => bridge().exportCancel(task.id)))
-}
 
 /** Stops whatever works on the project now, on this computer or on the server. */
 export async function stopWork(project: Project) {

@@ -251,17 +251,22 @@ test('the first document is written once the result is there, and only where not
   }
 })
 
-test('a refused delete leaves everything in its place', async () => {
-  const forget = vi.fn(async () => {})
-  core({ a: here() }, listed(row('a')), { forget, api: async () => answered({ code: 'busy' }, 409) })
+test('a refused delete leaves everything in its place; a delete ends the work first', async () => {
+  const calls: string[] = []
+  core({ a: here() }, listed(row('a')), {
+    cancel: async id => void calls.push(`cancel ${id}`),
+    forget: async id => void calls.push(`forget ${id}`),
+    api: async () => answered({ code: 'busy' }, 409),
+  })
   keepPart('a', { from: 1, to: 2 })
   lightOven('a')
+  patchLocal('a', { step: 'scan' })
   await expect(removeProject(row('a'))).rejects.toMatchObject({ code: 'busy' })
-  expect([forget.mock.calls, readPart('a'), ovenLit('a')]).toEqual([[], { from: 1, to: 2 }, true])
+  expect([calls, readPart('a'), ovenLit('a')]).toEqual([[], { from: 1, to: 2 }, true])
 
   patchLocal('a', { pending: true })
   await removeProject(row('a'))
-  expect([forget.mock.calls, readPart('a'), ovenLit('a')]).toEqual([[['a']], undefined, false])
+  expect([calls, readPart('a'), ovenLit('a')]).toEqual([['cancel a', 'forget a'], undefined, false])
 })
 
 test('a result is shown once for each answer, at once when it is known, and never after the screen has gone', async () => {
