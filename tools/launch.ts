@@ -26,10 +26,8 @@ export async function launch(args: string[]): Promise<number> {
     env: { ...process.env, LUMAQUILL_MOCKUP_ACCOUNT, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
   })
   const stopSeeding = server ? seedBeside(address, serverDataDir) : () => {}
-  // Ctrl-C reaches the application too. It ends first: its last calls still find the server.
-  const waitForCore = () => {}
-  process.on('SIGINT', waitForCore)
-  process.on('SIGTERM', () => core.kill('SIGTERM'))
+  // The application ends first: its last calls still find the server.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => core.kill(signal))
   const exitCode = await new Promise<number>(resolve => {
     core.on('error', error => {
       console.error(error)
