@@ -8,12 +8,15 @@ import { ffprobePath, filterPath, run } from './ffmpeg'
 export type Streams = {
   /** How the picture's colours are written. Null when the file does not say. */
   colorSpace: string | null
+  /** How much wider than high a pixel is shown: camcorders and old discs store wide pictures squeezed. */
+  pixelAspect: number
   /** The codec of every sound track, null for one that ffmpeg does not know. */
   sounds: (string | null)[]
 }
 
 export async function streamsOf(file: string, signal?: AbortSignal): Promise<Streams> {
-  const entries = 'stream=codec_type,codec_name,color_space,pix_fmt:stream_disposition=attached_pic'
+  const entries =
+    'stream=codec_type,codec_name,color_space,pix_fmt,sample_aspect_ratio:stream_disposition=attached_pic'
   const output = await run(
     ffprobePath(),
     ['-v', 'error', '-show_entries', entries, '-of', 'json', '-i', file],
@@ -27,8 +30,11 @@ export async function streamsOf(file: string, signal?: AbortSignal): Promise<Str
   )
   const isRgb = /^(gbr|rgb|bgr|argb|abgr|pal8)/.test(String(picture?.pix_fmt))
   const told = typeof picture?.color_space === 'string' ? picture.color_space : null
+  const [across = 0, down = 0] = String(picture?.sample_aspect_ratio).split(':').map(Number)
+  const isSqueezed = across > 0 && down > 0 && Math.abs(across / down - 1) > 0.02
   return {
     colorSpace: isRgb ? 'gbr' : told,
+    pixelAspect: isSqueezed ? across / down : 1,
     sounds: all
       .filter(stream => stream.codec_type === 'audio')
       .map(({ codec_name: name }) =>

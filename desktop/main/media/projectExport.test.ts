@@ -201,6 +201,7 @@ test.each([
     sounds: [],
   },
   { name: 'rgb.mov', args: ['-c:v', 'png'], sounds: [] },
+  { name: 'squeezed.mp4', size: '120x90', args: ['-vf', 'setsar=4/3'], sounds: [] },
 ])('$name becomes a video that plays everywhere', async ({ name, size = '160x90', args, sounds }) => {
   const file = await exporting(await make(name, ...picture(size), ...args)).path([caption])
   expect(await probe(file)).toMatchObject({ width: 160, height: 90, duration: expect.closeTo(1, 1) })

@@ -79,11 +79,12 @@ export function createProjectExport(deps: ProjectExportDeps) {
       const outputDir = () => deps.outputDirOf(id) ?? dirname(video)
       const scratchDir = join(deps.workDir(id), 'export')
       await Promise.all([outputDir(), scratchDir].map(dir => mkdir(dir, { recursive: true })))
-      const [facts, streams, font] = await Promise.all([
+      const [stored, streams, font] = await Promise.all([
         probe(video, signal),
         streamsOf(video, signal),
         deps.fontOfExport(id, language, join(scratchDir, 'fonts')),
       ])
+      const facts = { ...stored, width: Math.round(stored.width * streams.pixelAspect) }
       const assFile = join(scratchDir, 'subtitles.ass')
       await writeFile(assFile, buildAss(captions, facts.width, facts.height, font.name))
       const source: Source = {
@@ -172,6 +173,7 @@ type Source = {
   video: () => string
   facts: VideoFacts
   colorSpace: string | null
+  pixelAspect: number
   sounds: (string | null)[]
   captions: CaptionFiles
 }
@@ -203,12 +205,13 @@ const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, sig
 }
 
 async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
-  const { video, facts, colorSpace, captions } = source
+  const { video, facts, colorSpace, pixelAspect, captions } = source
   const { track, draw } = drawing
   const matrix = matrixOf(colorSpace, facts.height)
   // A screen recording may hold a frame a second, and captions have to come and go between them.
   const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
-  const picture = `[0:V:0]${pictureFilters(colorSpace, matrix, rate).join()}`
+  const asShown = pixelAspect === 1 ? [] : [`scale=${facts.width}:${facts.height}`, 'setsar=1']
+  const picture = `[0:V:0]${[...asShown, ...pictureFilters(colorSpace, matrix, rate)].join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
     : ''
