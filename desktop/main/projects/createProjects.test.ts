@@ -106,12 +106,13 @@ test('what the member does while a library is copied to another disk comes along
     if (!from.endsWith('mine.txt')) return
     write(join(root, 'Plumcast/Clip/Clip.md'), 'more words')
     write(join(root, 'Plumcast/Clip/new/a.md'))
+    write(join(root, 'late.txt'))
     rmSync(join(root, 'Plumcast/Clip/old.md'), { force: true })
   }
-  await moveContents(root, next, () => {}, { rename, clone })
+  await moveContents(root, next, () => {}, { disk: { rename, clone } })
   expect(readFileSync(join(next, 'Plumcast/Clip/Clip.md'), 'utf8')).toBe('more words')
   expect(readdirSync(join(next, 'Plumcast/Clip')).sort()).toEqual(['Clip.md', 'new'])
-  expect(readdirSync(next).sort()).toEqual(['Dabcast', 'Plumcast', 'mine.txt'])
+  expect(readdirSync(next).sort()).toEqual(['Dabcast', 'Plumcast', 'late.txt', 'mine.txt'])
 })
 
 test('a move that cannot be finished brings everything back', async () => {
@@ -139,7 +140,7 @@ test('a move that cannot be finished brings everything back', async () => {
       if (room-- === 0) throw new Error('ENOSPC')
     },
   }
-  await expect(moveContents(root, next, () => {}, disk)).rejects.toThrow('ENOSPC')
+  await expect(moveContents(root, next, () => {}, { disk })).rejects.toThrow('ENOSPC')
   expect(readdirSync(next)).toEqual([])
   expect(projects.folderOf(id)).toBe(dir)
   expect(existsSync(join(root, 'Effects/Titles/a'))).toBe(true)

@@ -9,7 +9,7 @@ import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
 import { createImport } from './importVideos'
-import { moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
+import { type Move, moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
 import { docFileOf } from './projectFiles'
 import { writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
@@ -126,24 +126,35 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     return answer
   }
 
-  const moveRoot = (picked: string): Promise<'moved' | 'nested' | 'failed'> =>
-    serial(async () => {
-      const old = root.projectsRoot()
-      const relation = rootsRelation(old, picked)
-      if (relation === 'nested') return 'nested'
+  let isMoving = false
+  async function moveRoot(picked: string): Promise<'moved' | 'nested' | 'failed'> {
+    const old = root.projectsRoot()
+    const relation = rootsRelation(old, picked)
+    if (relation === 'nested') return 'nested'
+    if (isMoving) return 'failed'
+    isMoving = true
+    try {
       if (relation === 'same') {
         keepRoot(old)
         return 'moved'
       }
-      const moves = await moveContents(old, picked, () => keepRoot(picked))
-      for (const entry of entries.values()) if (entry.dir) entry.dir = movedPath(entry.dir, moves)
-      root.setRoot(picked)
-      noteMoved()
+      const keep = (moves: Move[]) => {
+        keepRoot(picked)
+        for (const entry of entries.values()) if (entry.dir) entry.dir = movedPath(entry.dir, moves)
+        root.setRoot(picked)
+        noteMoved()
+      }
+      const moves = await moveContents(old, picked, keep, { inLine: serial })
       for (const { from, isClone } of moves) if (isClone) await trash(from).catch(() => {})
       removeEmptied(old)
       void sync.reconcile()
-      return 'moved' as const
-    }).catch(() => 'failed')
+      return 'moved'
+    } catch {
+      return 'failed'
+    } finally {
+      isMoving = false
+    }
+  }
 
   async function forget(id: string): Promise<void> {
     if (!entries.has(id)) return

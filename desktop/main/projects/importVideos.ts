@@ -216,7 +216,7 @@ export function createImport(deps: ImportDeps) {
     if (folders.length === 0) return answer
     const mine = await listedIds()
     for (const folder of folders) {
-      const isIn = await serial(() => bringIn(folder, mine)).catch(() => false)
+      const isIn = await bringIn(folder, mine).catch(() => false)
       if (!isIn) answer.skipped.push(basename(resolve(folder)))
     }
     void deps.sync().reconcile()
@@ -238,31 +238,38 @@ export function createImport(deps: ImportDeps) {
     if (real === rootDir || isInside(rootDir, real)) return true
     if (isInside(real, rootDir)) throw new Error('the folder holds the projects root')
 
-    let id = meta.id && mine.has(meta.id) ? meta.id : null
-    const known = id && store.folderOf(id)
-    // A folder that lost both its video and its result is no more than a place for this one.
-    const isHollow = known && !store.videoPathOf(id!) && !existsSync(join(known, RESULT))
-    if (known && !isHollow) id = null
-    const parent = isHollow ? dirname(known) : hubDir(root.projectsRoot(), meta.hub)
-    mkdirSync(parent, { recursive: true })
-    const part = newPart(parent)
+    const hub = hubDir(root.projectsRoot(), meta.hub)
+    mkdirSync(hub, { recursive: true })
+    const part = newPart(hub)
     try {
       await cloneDir(real, part)
-      if (isHollow) await deps.trash(known).catch(() => (id = null))
-      if (id !== meta.id) writeMeta(part, { ...meta, id })
-      const dir = freeDir(parent, basename(resolve(folder)))
-      renameSync(part, dir)
-      deps.sync().isWhole(dir)
-      const entry = id ? entries.get(id) : undefined
-      if (entry) {
-        entry.dir = dir
-        save()
-      }
+      await serial(() =>
+        takeIn(part, basename(resolve(folder)), meta.id && mine.has(meta.id) ? meta.id : null),
+      )
       return true
     } catch (error) {
       rmSync(part, { recursive: true, force: true })
       throw error
     }
+  }
+
+  /** Gives the copied folder its place, and its id where it is the only one to have it. */
+  async function takeIn(part: string, name: string, ownId: string | null) {
+    let id = ownId
+    const known = id && store.folderOf(id)
+    // A folder that lost both its video and its result is no more than a place for this one.
+    const isHollow = known && !store.videoPathOf(id!) && !existsSync(join(known, RESULT))
+    if (known && !isHollow) id = null
+    if (isHollow) await deps.trash(known).catch(() => (id = null))
+    const meta = readMeta(part)
+    if (meta && meta.id !== id) writeMeta(part, { ...meta, id })
+    const dir = freeDir(isHollow ? dirname(known) : dirname(part), name)
+    renameSync(part, dir)
+    deps.sync().isWhole(dir)
+    const entry = id ? entries.get(id) : undefined
+    if (!entry) return
+    entry.dir = dir
+    save()
   }
 
   /** What imports left behind that a quit or a crash cut short. */

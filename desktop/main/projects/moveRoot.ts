@@ -10,6 +10,7 @@ type Disk = {
   rename: (from: string, to: string) => void
   clone: (from: string, to: string) => Promise<void>
 }
+type MoveOptions = { inLine?: <T>(work: () => Promise<T>) => Promise<T>; disk?: Disk }
 export type Move = { from: string; to: string; isClone: boolean }
 
 // Both roots may have these. They are joined: a second "Effects 2" would hide a whole library.
@@ -31,46 +32,64 @@ function realPathOfNew(path: string): string {
 
 /**
  * Moves everything but hidden entries, all of it or nothing: a failure brings back what was moved, and so does one
- * of `keep`, which makes the new root the member's.
+ * of `keep`, which makes the new root the member's. To another volume, the member works on while it is copied; only
+ * the last look for changes and the change of place run `inLine`, where nobody else touches the folders.
  */
 export async function moveContents(
   from: string,
   to: string,
-  keep: () => void,
-  disk: Disk = { rename: renameSync, clone: cloneDir },
+  keep: (moves: Move[]) => void,
+  { inLine = work => work(), disk = { rename: renameSync, clone: cloneDir } }: MoveOptions = {},
 ): Promise<Move[]> {
-  const moves: Move[] = []
   mkdirSync(to, { recursive: true })
   clearParts(to)
   const partDir = newPart(to)
+  const isClone = !isSameVolume(from, partDir, disk)
+  // Copies get their names when all are there: a crash before that leaves one hidden folder and no half library.
+  const copies = new Map<string, string>()
+  let lastLookMs = 0
+  async function copyNews() {
+    const sinceMs = lastLookMs
+    lastLookMs = Date.now()
+    for (const { from: item } of planOf(from, to)) {
+      const copy = copies.get(item) ?? join(partDir, String(copies.size))
+      copies.set(item, copy)
+      await copyChanges(item, copy, sinceMs, disk)
+    }
+  }
   try {
-    const plan = planOf(from, to)
-    const isClone = plan.length > 0 && !isSameVolume(from, partDir, disk)
-    // Copies get their names when all are there: a crash before that leaves one hidden folder and no half library.
-    const copyOf = (index: number) => join(partDir, String(index))
     if (isClone) {
       mkdirSync(partDir)
-      const copies = plan.map((move, index) => [move.from, copyOf(index)] as const)
-      const begunMs = Date.now()
-      for (const [item, copy] of copies) await disk.clone(item, copy)
-      // The member works on meanwhile, for an hour with a large library.
-      const copiedMs = Date.now()
-      for (const sinceMs of [begunMs, copiedMs])
-        for (const [item, copy] of copies) await copyChanges(item, copy, sinceMs, disk)
+      await copyNews()
+      await copyNews()
     }
-    for (const [index, move] of plan.entries()) {
-      mkdirSync(dirname(move.to), { recursive: true })
-      const target = free(move.from, move.to)
-      renameSync(isClone ? copyOf(index) : move.from, target)
-      moves.push({ from: move.from, to: target, isClone })
+    return await inLine(async () => {
+      if (!isClone) return changePlaces(planOf(from, to), copies, keep)
+      await copyNews()
+      const isCopied = (item: string) => copies.has(item) && isTaken(copies.get(item)!)
+      const copied = planOf(from, to).filter(pair => isCopied(pair.from)) // what came just now stays behind
+      return changePlaces(copied, copies, keep)
+    })
+  } finally {
+    rmSync(partDir, { recursive: true, force: true })
+  }
+}
+
+function changePlaces(plan: Pair[], copies: Map<string, string>, keep: (moves: Move[]) => void): Move[] {
+  const moves: Move[] = []
+  try {
+    for (const { from, to } of plan) {
+      mkdirSync(dirname(to), { recursive: true })
+      const target = free(from, to)
+      const copy = copies.get(from)
+      renameSync(copy ?? from, target)
+      moves.push({ from, to: target, isClone: copy !== undefined })
     }
-    keep()
+    keep(moves)
     return moves
   } catch (error) {
     undo(moves)
     throw error
-  } finally {
-    rmSync(partDir, { recursive: true, force: true })
   }
 }
 
@@ -92,9 +111,10 @@ async function copyChanges(item: string, copy: string, sinceMs: number, disk: Di
 }
 
 function isSameVolume(from: string, partDir: string, { rename }: Disk): boolean {
+  if (!existsSync(from)) return true
   const probe = newPart(from)
-  mkdirSync(probe)
   try {
+    mkdirSync(probe) // a disk that can only be read can still be copied
     rename(probe, partDir)
     return true
   } catch {
@@ -104,7 +124,9 @@ function isSameVolume(from: string, partDir: string, { rename }: Disk): boolean 
   }
 }
 
-function planOf(from: string, to: string): { from: string; to: string }[] {
+type Pair = { from: string; to: string }
+
+function planOf(from: string, to: string): Pair[] {
   if (!existsSync(from)) return []
   const names = readdirSync(from).filter(name => !name.startsWith('.'))
   const plan = names.flatMap(name => {
