@@ -1,7 +1,7 @@
 // `npm run demo`: the whole road of a video through the real application, on a sample that is drawn for it or on the
 // video named as argument. It leaves what came of it in a folder and touches nothing of the member's own.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, extname, join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Cue, ExportTask, QueueAnswer } from '../desktop/bridge/contract'
@@ -56,6 +56,7 @@ async function demo(): Promise<void> {
     await app?.close()
     await server.close()
     rmSync(home, { recursive: true, force: true })
+    if (readdirSync(outDir).length === 0) rmdirSync(outDir)
   }
 }
 
@@ -89,7 +90,11 @@ async function road(app: DrivenApp, video: string, outDir: string) {
   await step('Brought it in', async () => {
     await page.click('hub-get')
     await page.drop('project-import', [video])
-    await page.waitFor(has('run-get'), 'the project')
+    const refusal = has('project-import-skipped')
+    await page.waitFor(`${has('run-get')} || ${refusal}`).catch(cause => {
+      throw new Error(`No video was found in ${video}`, { cause })
+    })
+    if (await page.evaluate(refusal)) throw new Error(await page.text('project-import-skipped'))
   })
   await page.click('run-get')
   const found = await step(
@@ -152,14 +157,16 @@ async function putOnAnother(
   video: string,
   until: (code: string, what: string) => Promise<void>,
 ): Promise<string> {
-  const effects = await page.evaluate(async () => {
-    const { galleryEffects, galleryRead } = window.lumaquill!
+  const { effects, size } = await page.evaluate(async () => {
+    const { galleryEffects, galleryRead, localProjects } = window.lumaquill!
+    const [project] = Object.values(await localProjects())
     const installed = await galleryEffects()
     const read = await Promise.all(installed.map(async ({ id }) => ({ id, files: await galleryRead(id) })))
-    return read.flatMap(({ id, files }) => {
+    const effects = read.flatMap(({ id, files }) => {
       const { cues } = JSON.parse(files?.content ?? '{"cues":[]}') as { cues: Cue[] }
       return cues.slice(0, 1).map(cue => ({ pack: id, cue }))
     })
+    return { effects, size: project?.size ?? { width: 9, height: 16 } }
   })
   effects.sort((a, b) => a.cue.start - b.cue.start)
   let start = 0.5
@@ -169,7 +176,7 @@ async function putOnAnother(
     start = end + 0.3
     return item
   })
-  await drawPlainVideo(video, start + 0.5)
+  await drawPlainVideo(video, start + 0.5, size)
   await page.click('hub-get')
   await page.drop('project-import', [video])
   await page.waitFor(has('run-get'), 'the other video')

@@ -41,14 +41,20 @@ export async function drawSampleVideo(file: string) {
   }
 }
 
-/** The same scene with nothing on it. */
-export const drawPlainVideo = (file: string, seconds: number) => drawVideo(file, seconds, SILENCE, () => '')
+/** The same scene with nothing on it. In a video that is less upright the middle of it shows. */
+export function drawPlainVideo(file: string, seconds: number, size: { width: number; height: number }) {
+  const ratio = Math.max(WIDTH / HEIGHT, size.width / size.height)
+  const height = `trunc(iw/${ratio}/2)*2`
+  const shape = ['-vf', `crop=iw:${height}:0:(ih-oh)*0.74,scale=-2:${ratio > 1 ? 720 : HEIGHT}`]
+  return drawVideo(file, seconds, SILENCE, () => '', shape)
+}
 
 async function drawVideo(
   file: string,
   seconds: number,
   sound: string[],
   layersAt: (seconds: number) => string,
+  shape: string[] = [],
 ) {
   const scene = await sharp(Buffer.from(sceneSvg())).removeAlpha().raw().toBuffer()
   const frames = Math.round(seconds * FPS)
@@ -72,6 +78,7 @@ async function drawVideo(
     '-i',
     'pipe:0',
     ...sound,
+    ...shape,
     ...code,
     '-t',
     String(seconds),
