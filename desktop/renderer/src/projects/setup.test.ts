@@ -5,6 +5,7 @@ import { forgetMember } from '../member'
 import { setState } from '../store'
 import { subscribeExports } from '../tasks/exports'
 import { fakeBridge } from '../testPage'
+import { stageOf } from './GetSetup'
 import { noteOf } from './SetupPanel'
 import { middleStill, searchedStills } from './SetupStage'
 import { find, patchSetup, readFound, setupOf } from './setup'
@@ -129,6 +130,19 @@ test('stopping reaches whatever works: a step here, a run on the server, or effe
   await stopWork(picture)
   expect(calls).toEqual(['running', 'queued', 'cancel', '/api/projects/p/stop'])
 })
+
+test.each([
+  { what: 'effects', segments: [segment('a', 'other')], again: undefined, stage: 'choose' },
+  {
+    what: 'effects, and another part is wanted',
+    segments: [segment('a', 'other')],
+    again: 'select',
+    stage: 'select',
+  },
+  { what: 'nothing, even over an earlier result', segments: [], again: 'choose', stage: 'select' },
+] as const)('a search that found $what leads to $stage', ({ segments, again, stage }) =>
+  expect(stageOf(null, again, found(1, ...segments), false)).toBe(stage),
+)
 
 const numbers = (stills: string[]) => stills.map(still => Number(new URL(still).pathname.split('/').at(-1)))
 test('the stills that are searched', () => {
