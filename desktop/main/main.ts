@@ -1,6 +1,5 @@
 import { fileURLToPath } from 'node:url'
 import { version } from '../../package.json'
-import { messageOf } from '../../shared/narrow'
 import { createShell } from '../shell/createShell'
 import { readMockup } from './frame/mockup'
 import { start } from './start'
@@ -20,7 +19,6 @@ try {
     mockup,
   })
 } catch (error) {
-  console.error(error)
-  console.error(`Lumaquill could not start: ${messageOf(error)}`)
+  console.error('Lumaquill could not start:', error)
   process.exit(1)
 }

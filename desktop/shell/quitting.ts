@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-const CALLS_MS = 10_000
-const HOOK_MS = 10_000
+const STEP_MS = 10_000
 
 /** The order in which the application ends, whoever asked for it: the member, a signal or the last window. */
 export function createQuitting(steps: {
@@ -14,10 +13,7 @@ export function createQuitting(steps: {
 
   async function end() {
     // Pages save when they are closed, so their windows go while the core still answers.
-    await attempt(steps.closeWindows)
-    await Promise.race([steps.callsSettled(), wait(CALLS_MS)])
-    for (const hook of hooks) await attempt(() => Promise.race([hook(), wait(HOOK_MS)]))
-    await attempt(steps.release)
+    for (const step of [steps.closeWindows, steps.callsSettled, ...hooks, steps.release]) await attempt(step)
     process.exit()
   }
 
@@ -44,7 +40,7 @@ export function createQuitting(steps: {
 
 async function attempt(step: () => unknown) {
   try {
-    await step()
+    await Promise.race([step(), wait(STEP_MS)])
   } catch (error) {
     console.error('While ending:', error)
   }

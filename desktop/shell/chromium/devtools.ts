@@ -134,6 +134,8 @@ export type Browser = {
   readonly devtools: Devtools
   readonly pid: number
   readonly exited: Promise<void>
+  /** The last that it wrote to its terminal. */
+  complaint(): string
   /** Lets the browser write its storage first. */
   close(): Promise<void>
   kill(): void
@@ -147,10 +149,14 @@ function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.Proce
 
 export async function startBrowser(program: string, flags: string[]): Promise<Browser> {
   const child: ChildProcess = spawn(program, ['--remote-debugging-pipe', ...flags], {
-    stdio: ['ignore', 'ignore', process.env.LUMAQUILL_BROWSER_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // A group of its own: Ctrl-C in the terminal reaches the core alone, which closes the browser in order.
     detached: process.platform !== 'win32',
     env: { ...process.env, ...utf8Locale(process.env) },
+  })
+  let complaint = ''
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    complaint = (complaint + text).slice(-2000)
   })
   const exited = new Promise<void>(resolve => {
     child.on('exit', () => resolve())
@@ -168,6 +174,7 @@ export async function startBrowser(program: string, flags: string[]): Promise<Br
     devtools,
     pid,
     exited,
+    complaint: () => complaint.trim(),
     async close() {
       devtools.send('Browser.close').catch(() => {})
       const late = setTimeout(kill, 5000)

@@ -25,8 +25,6 @@ export type HeldWindow = {
 const ANSWER_MS = 30_000
 const CRASH_PAUSE_MS = 10_000
 
-const gone = () => new Error('The browser ended before its window was there')
-
 /** A window in a browser of its own that we hold by its debugging pipe. */
 export async function openHeldWindow(options: {
   window: WindowOptions
@@ -58,6 +56,13 @@ export async function openHeldWindow(options: {
     `--app=${origin}/-/start`,
   ])
   const { devtools } = browser
+  const another =
+    'Name another browser in LUMAQUILL_BROWSER, or set LUMAQUILL_WINDOW=address and open the window yourself.'
+  const failure = browser.exited.then(async () => {
+    await wait(50) // for its last words
+    throw new Error(`${program} ended before its window was there. ${another}\n${browser.complaint()}`)
+  })
+  failure.catch(() => {}) // later it ends as it should
 
   const closeListeners = new Set<() => void>()
   const closed = new Promise<void>(resolve => closeListeners.add(resolve))
@@ -72,8 +77,7 @@ export async function openHeldWindow(options: {
   }
   devtools.onClosed(end)
 
-  const found = new Promise<string>((resolve, reject) => {
-    browser.exited.then(() => reject(gone()))
+  const found = new Promise<string>(resolve => {
     const look = ({ targetInfo }: JsonRecord) => {
       if (!isRecord(targetInfo) || targetInfo.type !== 'page') return
       const [id, url] = [asString(targetInfo.targetId), asString(targetInfo.url)]
@@ -91,14 +95,12 @@ export async function openHeldWindow(options: {
     devtools.on('Target.targetInfoChanged', look)
   })
   devtools.on('Target.targetDestroyed', params => params.targetId === targetId && end())
-  const answered = devtools.send('Target.setDiscoverTargets', { discover: true })
+  const answered = devtools.send('Target.setDiscoverTargets', { discover: true }).catch(() => failure)
   if ((await Promise.race([answered, wait(ANSWER_MS, null, { ref: false })])) === null) {
     browser.kill()
-    throw new Error(
-      `${program} does not answer. Name another browser in LUMAQUILL_BROWSER, or set LUMAQUILL_WINDOW=address and open the window yourself.`,
-    )
+    throw new Error(`${program} does not answer. ${another}`)
   }
-  await found
+  await Promise.race([found, failure])
   const session = await devtools.attach(targetId)
 
   // The page starts anew, unless that is what makes it crash.
@@ -135,7 +137,7 @@ export async function openHeldWindow(options: {
   // While the first address is still loading it would win over the next one, and the window would stay empty.
   const isThere = () =>
     evaluateIn(session, `location.origin === ${JSON.stringify(origin)}`).catch(() => false)
-  while (!(await isThere())) await Promise.race([wait(20), browser.exited.then(() => Promise.reject(gone()))])
+  while (!(await isThere())) await Promise.race([wait(20), failure])
   await evaluateIn(session, `location.replace(${JSON.stringify(origin + options.startPath)})`)
 
   return {
