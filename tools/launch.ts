@@ -28,6 +28,13 @@ export async function launch(args: string[]): Promise<number> {
   const stopSeeding = server ? seedBeside(address, serverDataDir) : () => {}
   // The application ends first: its last calls still find the server.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => core.kill(signal))
+  // npm passes a signal on to the shell between it and us, and that one ends without a word.
+  const parent = process.ppid
+  const watching = setInterval(() => {
+    if (!process.env.npm_lifecycle_event || process.ppid === parent) return
+    clearInterval(watching) // a second signal would cut short what the application still saves
+    core.kill('SIGTERM')
+  }, 1000)
   const exitCode = await new Promise<number>(resolve => {
     core.on('error', error => {
       console.error(error)
@@ -35,6 +42,7 @@ export async function launch(args: string[]): Promise<number> {
     })
     core.on('exit', code => resolve(code ?? 1))
   })
+  clearInterval(watching)
   stopSeeding()
   await server?.close()
   return exitCode
