@@ -12,7 +12,7 @@ import { languageOf, taskIdOf } from '../work'
 import { answerChat } from './answerChat'
 import type { ChatEvent, FileChange } from './events'
 import { makeEffect } from './makeEffect'
-import type { AgentRuns, Run, Script } from './runs'
+import type { AgentRuns, Run } from './runs'
 
 type AgentFacts = {
   turn: string
@@ -135,7 +135,7 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
     const project = chat.id.includes('.projects.') ? projects.get(chat.id.split('.projects.')[1]!) : undefined
     const result = project && projects.contentOf(project.id).result
     const script = answerChat({ text: message.text, asked, names, project, result })
-    const { run, ended } = begin(call, 'chat', message, script, stop.signal)
+    const { run, ended } = runs.start({ ...aboutRun(call, message), kind: 'chat' }, script, stop.signal)
     message.status = 'running'
     message.agent = { ...factsOf(run), attached, tries }
     if (!chat.messages.includes(message)) chat.messages.push(message)
@@ -155,27 +155,19 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
         const reply = { id: rising(), session, role: 'ai', text: answer, chips: [], status: 'done' } as const
         chat.messages.push({ ...reply, chips: [], credits: 1, canUndo: facts.canUndo, agent: facts })
       } else {
-        const endReason = done.status === 'stopped' ? 'stopped' : done.code === 'lost' ? 'lost' : undefined
+        const endReason =
+          done.status === 'stopped' ? 'stopped' : done.code === 'mac-gone' ? 'lost' : undefined
         Object.assign(message, { status: 'failed', endReason, errorCode: done.code, agent: facts })
       }
       chats.put(chat)
     })
   }
 
-  const begin = (
-    call: Call,
-    kind: Run['kind'],
-    message: Message,
-    script: Script,
-    signal: AbortSignal,
-    /** The id under which the task list knows it. */
-    id?: string,
-  ) =>
-    runs.start(
-      { member: call.member.id, device: call.device.id, kind, turn: `chat:${message.id}`, id },
-      script,
-      signal,
-    )
+  const aboutRun = ({ member, device }: Call, { id }: Message) => ({
+    member: member.id,
+    device: device.id,
+    turn: `chat:${id}`,
+  })
 
   function make(scope: Scope, call: Call, chat: Chat, body: JsonRecord) {
     if (scope !== 'projects') throw badRequest()
@@ -205,7 +197,16 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
       isMake: true,
     }
     const script = makeEffect({ project, style, found: projects.foundIn(project.id), body })
-    const { run, ended } = begin(call, 'make', message, script, work.signal, work.id)
+    let used = 1
+    const { run, ended } = runs.start(
+      { ...aboutRun(call, message), kind: 'make', id: work.id },
+      script,
+      work.signal,
+      count => {
+        used = Math.min(makePrice, 1 + Math.floor(count / 4))
+        work.used(used)
+      },
+    )
     message.agent = factsOf(run)
     chat.messages.push(message)
     chats.put(chat)
@@ -214,7 +215,7 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
     void ended.then(done => {
       stops.delete(message.id)
       making.set(call.member.id, (making.get(call.member.id) ?? 1) - 1)
-      if (done.status === 'done') work.done(Math.min(makePrice, 4 + Math.ceil(done.events.length / 12)))
+      if (done.status === 'done') work.done(used)
       else if (done.status === 'stopped') work.stop()
       else work.fail(done.error ?? done.code ?? 'failed')
       message.status = done.status === 'done' ? 'done' : 'failed'

@@ -72,7 +72,18 @@ export function fitEntrance(moments: readonly Moment[], fitting: Fitting): Entra
       }
     }
   }
-  return best ? { startSeconds: best.start, move: best.move } : { startSeconds: first.seconds, move: noMove }
+  if (!best) return { startSeconds: first.seconds, move: noMove }
+  return { startSeconds: best.start, move: plainer(best.move, weights, farthest) }
+}
+
+/** What hardly shows beside the main movement is how far the eye was wrong. */
+function plainer(move: Move, weights: Record<keyof Pose, number>, farthest: number): Move {
+  const still: Pose = { scale: 1, x: 0, y: 0, turn: 0 }
+  const plain = { ...move }
+  for (const name of channels) {
+    if (Math.abs(move[name] - still[name]) * weights[name] < farthest * 0.14) plain[name] = still[name]
+  }
+  return plain
 }
 
 const poseWith = (pose: Pose, left: number): Pose => ({

@@ -109,7 +109,7 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
     await build(hand, effect.folder)
     const middle = Math.round(check.seconds * 1000) / 1000
     const drawn = await drawnAt(hand, { folder, effect: effect.folder, seconds: [middle] })
-    if (!drawn[0]) throw new RunFailure('agent-failed', 'the effect draws nothing')
+    if (!drawn[0]) throw new RunFailure('extract-unfinished', 'the effect draws nothing')
     hand.phase('serve')
     hand.made({ ...effect, class: files.class, words: keywordAnswer(made) })
   }
@@ -139,7 +139,7 @@ export async function build(hand: Hand, effect: string) {
   const { json } = await hand.tool('build', { effect })
   if (json.ok === true) return
   const [error] = asList(json.errors).filter(isRecord)
-  throw new RunFailure('agent-failed', `the effect does not build: ${asString(error?.message)}`)
+  throw new RunFailure('extract-unfinished', `the effect does not build: ${asString(error?.message)}`)
 }
 
 async function drawnAt(

@@ -66,6 +66,8 @@ type Live = {
   events: LiveEvent[]
   tasks: Task[]
   answers: Map<string, (answer: ToolAnswer) => void>
+  calls: number
+  onTool: (count: number) => void
 }
 
 const holdMs = 25_000
@@ -87,13 +89,16 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
   const imageFile = (run: string, number: number) => join(dataDir, 'agent-images', run, String(number))
 
   for (const run of runs.all()) {
-    if (run.status === 'running') runs.put({ ...run, status: 'failed', code: 'lost' })
+    if (run.status === 'running')
+      runs.put({ ...run, status: 'failed', code: run.kind === 'make' ? 'extract-lost' : 'lost' })
   }
 
   function start(
     { id, ...about }: Pick<Run, 'member' | 'device' | 'kind' | 'turn'> & { id?: string },
     script: Script,
     signal: AbortSignal,
+    /** Told after every tool call how many there were. */
+    onTool: (count: number) => void = () => {},
   ): { run: Run; ended: Promise<Run> } {
     const run: Run = {
       id: id ?? `a_${rising().toString(36)}`,
@@ -106,7 +111,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       imageTypes: [],
     }
     runs.put(run)
-    const entry: Live = { run, events: [], tasks: [], answers: new Map() }
+    const entry: Live = { run, events: [], tasks: [], answers: new Map(), calls: 0, onTool }
     live.set(run.id, entry)
     lastAsked.set(run.device, Date.now())
     const gone = new AbortController()
@@ -117,7 +122,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     const ended = carryOut(entry, script, ending).then(result => {
       clearInterval(watch)
       const outcome =
-        gone.signal.aborted && !signal.aborted ? { status: 'failed' as const, code: 'lost' } : result
+        gone.signal.aborted && !signal.aborted ? { status: 'failed' as const, code: 'mac-gone' } : result
       Object.assign(run, outcome, { events: entry.events.map(({ kind, text }) => ({ kind, text })) })
       live.delete(run.id)
       runs.put(run)
@@ -135,7 +140,8 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     } catch (error) {
       if (signal.aborted) return { status: 'stopped', code: 'stopped' }
       if (!(error instanceof RunFailure)) console.error(`The agent's run ${entry.run.id} failed:`, error)
-      const code = error instanceof RunFailure ? error.code : 'agent-failed'
+      const unexpected = entry.run.kind === 'make' ? 'extract-unfinished' : 'upstream'
+      const code = error instanceof RunFailure ? error.code : unexpected
       tell(entry, { kind: 'error', text: code })
       return { status: 'failed', code, error: error instanceof Error ? error.message : String(error) }
     }
@@ -153,7 +159,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       const begunMs = Date.now()
       const answer = await new Promise<ToolAnswer>((resolve, reject) => {
         const stop = () => reject(signal.reason)
-        const late = setTimeout(() => reject(new RunFailure('lost')), slowestToolMs)
+        const late = setTimeout(() => reject(new RunFailure('mac-gone')), slowestToolMs)
         signal.addEventListener('abort', stop, { once: true })
         entry.answers.set(task.id, given => {
           clearTimeout(late)
@@ -166,6 +172,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       const images = await keepImages(run, answer)
       const seconds = (Date.now() - begunMs) / 1000
       for (const event of endEvents({ id: task.id, tool, input, seconds, images }, answer)) tell(entry, event)
+      entry.onTool(++entry.calls)
       run.changes.push(...answer.changes)
       if (tool === 'run_command' && answer.ok) run.commands.push(asString(input.command))
       return answer

@@ -48,7 +48,7 @@ export async function seeLetters(
     const { lines, mask } = value as Fitted
     const covered = new Uint8Array(Buffer.from(mask, 'base64'))
     const box = boxOf(covered, writing.area.w)
-    if (!box) throw new RunFailure('agent-failed', 'no letters were found where the finder saw them')
+    if (!box) throw new RunFailure('extract-unfinished', 'no letters were found where the finder saw them')
     return { writing, lines, mask: covered, box }
   }
 

@@ -24,8 +24,8 @@ export async function seeSticker(hand: Hand, film: Film, style: SeenStyle): Prom
   // The finder looks at small stills, and may have seen a part of it only.
   let area = film.inside(seen, Math.max(seen.w, seen.h) * 0.3)
   let sticker = await cut()
-  for (let tries = 0; tries < 2 && sticker && isCutOff(sticker.box); tries++) {
-    area = film.inside(area, Math.max(area.w, area.h) * 0.4)
+  for (let tries = 0; tries < 3 && (!sticker || isCutOff(sticker.box)); tries++) {
+    area = film.inside(area, Math.max(area.w, area.h) * 0.35)
     sticker = (await cut()) ?? sticker
   }
   async function cut() {
@@ -41,7 +41,7 @@ export async function seeSticker(hand: Hand, film: Film, style: SeenStyle): Prom
     )
   }
   if (!sticker) {
-    throw new RunFailure('agent-failed', 'the sticker cannot be told from the video behind it')
+    throw new RunFailure('extract-unfinished', 'the sticker cannot be told from the video behind it')
   }
   hand.think(`${sticker.box.right - sticker.box.left} × ${sticker.box.bottom - sticker.box.top} px`)
 

@@ -53,24 +53,27 @@ test.each([
   { name: 'slides in from outside', from: { ...rest, x: -200 }, seconds: 0.5, ease: 'in-out', swing: 0 },
   { name: 'falls and turns', from: { ...rest, y: -40, turn: 0.6 }, seconds: 0.3, ease: 'linear', swing: 0 },
 ] as const)('what $name is seen to do so', async ({ from, seconds, ease, swing }) => {
-  const way = easeBy(ease, swing)
+  const poseBy = (since: number, move: Pose & { seconds: number }, way: (t: number) => number) => {
+    const left = 1 - way(Math.min(1, Math.max(0, since / move.seconds)))
+    const pose = { ...rest }
+    for (const key of ['scale', 'x', 'y', 'turn'] as const) pose[key] += (move[key] - rest[key]) * left
+    return pose
+  }
+  const poseAt = (now: number) => poseBy(now - 0.5, { ...from, seconds }, easeBy(ease, swing))
   const { moments, seen, fitting } = await watch(
-    now => {
-      if (now < 0.5) return null
-      const left = 1 - way(Math.min(1, (now - 0.5) / seconds))
-      const pose = { ...rest }
-      for (const key of ['scale', 'x', 'y', 'turn'] as const) pose[key] += (from[key] - rest[key]) * left
-      return { pose }
-    },
+    now => (now < 0.5 ? null : { pose: poseAt(now) }),
     range(5, 40),
   )
-  const found = fitEntrance(moments(seen.toReversed()).reverse(), fitting)!
-  expect(found.startSeconds).toBeCloseTo(0.5, 1)
-  expect(found.move.ease).toBe(ease)
-  expect(found.move.seconds).toBeCloseTo(seconds, 1)
-  expect(Math.abs(found.move.scale - from.scale)).toBeLessThan(0.3)
-  expect(Math.abs(found.move.x - from.x) + Math.abs(found.move.y - from.y)).toBeLessThan(40)
-  expect(found.move.turn).toBeCloseTo(from.turn, 0.9)
+  const { startSeconds, move } = fitEntrance(moments(seen.toReversed()).reverse(), fitting)!
+  for (const frame of range(15, 40)) {
+    const wanted = poseAt(frame / fps)
+    // Of what is tiny or mostly outside of the picture, little can be told, and little is seen.
+    if (wanted.scale < 0.4 || Math.abs(wanted.x) > width / 2) continue
+    const drawn = poseBy(frame / fps - startSeconds, move, easeBy(move.ease, move.swing))
+    expect(Math.abs(drawn.scale - wanted.scale)).toBeLessThan(0.05)
+    expect(Math.hypot(drawn.x - wanted.x, drawn.y - wanted.y)).toBeLessThan(4)
+    expect(Math.abs(drawn.turn - wanted.turn)).toBeLessThan(0.05)
+  }
 })
 
 test('a fade is told from a cut, and swaying from standing still', async () => {

@@ -17,6 +17,8 @@ export type Thing = {
   /** Places in the settled frame, with what is there and what was there without it. */
   points: Float32Array
   count: number
+  /** Places close around it, where nothing of it may be. */
+  around: [number, number][]
   middle: { x: number; y: number }
   half: { x: number; y: number }
   /** How much the thing differs from what lies behind it. */
@@ -48,7 +50,40 @@ export function thingAt(settled: Raster, empty: Raster, marks: readonly number[]
   if (kept.length < 12 || energy / kept.length < 250) return null
   const middle = { x: (left + right) / 2, y: (top + bottom) / 2 }
   const half = { x: (right - left) / 2, y: (bottom - top) / 2 }
-  return { points, count: kept.length, middle, half, energy, size: Math.max(right - left, bottom - top) }
+  const around = placesAround(settled, empty, marks, { left, right, top, bottom })
+  return {
+    points,
+    count: kept.length,
+    around,
+    middle,
+    half,
+    energy,
+    size: Math.max(right - left, bottom - top),
+  }
+}
+
+type Edges = { left: number; right: number; top: number; bottom: number }
+
+function placesAround(
+  { widthPx, heightPx, rgb }: Raster,
+  empty: Raster,
+  marks: readonly number[],
+  { left, right, top, bottom }: Edges,
+): [number, number][] {
+  const own = new Set(marks)
+  const room = Math.max(3, Math.max(right - left, bottom - top) * 0.12)
+  const isFree = (pixel: number) =>
+    !own.has(pixel) &&
+    [0, 1, 2].every(channel => Math.abs(rgb[pixel * 3 + channel]! - empty.rgb[pixel * 3 + channel]!) < 16)
+  const places: [number, number][] = []
+  const [height, width] = [bottom - top + 2 * room, right - left + 2 * room]
+  const step = Math.max(1, Math.sqrt((width * height) / mostPoints))
+  for (let y = Math.max(0, top - room); y < Math.min(heightPx, bottom + room); y += step) {
+    for (let x = Math.max(0, left - room); x < Math.min(widthPx, right + room); x += step) {
+      if (isFree(Math.floor(y) * widthPx + Math.floor(x))) places.push([Math.floor(x), Math.floor(y)])
+    }
+  }
+  return places
 }
 
 /** Whether hardly anything of it is on the picture in that pose. */
@@ -64,7 +99,7 @@ export function likeness(
   frame: Raster,
   empty: Raster,
   pose: Pose,
-): { sure: number; opacity: number } {
+): { sure: number; opacity: number; inside: number } {
   const { points, count, middle } = thing
   const { widthPx, heightPx, rgb } = frame
   const [cos, sin] = [Math.cos(pose.turn) * pose.scale, Math.sin(pose.turn) * pose.scale]
@@ -92,17 +127,34 @@ export function likeness(
       seen += found * found
     }
   }
-  if (inside < count * 0.2 || own === 0) return { sure: 0, opacity: 0 }
+  for (const [placeX, placeY] of thing.around) {
+    const [across, down] = [placeX - middle.x, placeY - middle.y]
+    const x = Math.round(middle.x + pose.x + across * cos - down * sin)
+    const y = Math.round(middle.y + pose.y + across * sin + down * cos)
+    if (x < 0 || y < 0 || x >= widthPx || y >= heightPx) continue
+    const pixel = (y * widthPx + x) * 3
+    for (let channel = 0; channel < 3; channel++)
+      seen += (rgb[pixel + channel]! - empty.rgb[pixel + channel]!) ** 2
+  }
+  if (inside < count * 0.2 || own === 0) return { sure: 0, opacity: 0, inside: 0 }
   const opacity = Math.min(1, Math.max(0, both / own))
   // What is left unexplained counts against it, what has nothing to do with it as well.
   const left = seen - 2 * opacity * both + opacity * opacity * own
   const sure = 1 - left / Math.max(seen, own * 0.02)
-  return { sure: sure * Math.min(1, inside / count + 0.3), opacity }
+  return { sure: sure * Math.min(1, inside / count + 0.1), opacity, inside: inside / count }
 }
 
-type Found = { pose: Pose; sure: number; opacity: number }
+type Found = { pose: Pose } & ReturnType<typeof likeness>
 
-function search(thing: Thing, frame: Raster, empty: Raster, starts: Pose[]): Found {
+const allWays = ['x', 'y', 'scale', 'turn'] as const
+
+function search(
+  thing: Thing,
+  frame: Raster,
+  empty: Raster,
+  starts: Pose[],
+  ways: readonly (keyof Pose)[] = allWays,
+): Found {
   const judge = (pose: Pose): Found => ({ pose, ...likeness(thing, frame, empty, pose) })
   const worth = ({ sure, opacity }: Found) => sure * Math.min(1, 0.5 + opacity)
   const better = (one: Found, other: Found) => (worth(other) > worth(one) + 1e-4 ? other : one)
@@ -110,7 +162,7 @@ function search(thing: Thing, frame: Raster, empty: Raster, starts: Pose[]): Fou
   const steps = { x: thing.size * 0.06, y: thing.size * 0.06, scale: 0.08, turn: 0.06 }
   for (let round = 0; round < 14; round++) {
     const before = best
-    for (const name of ['x', 'y', 'scale', 'turn'] as const) {
+    for (const name of ways) {
       for (const way of [1, -1]) {
         const value = best.pose[name] + way * steps[name]
         if (name === 'scale' && value < 0.05) continue
@@ -118,7 +170,7 @@ function search(thing: Thing, frame: Raster, empty: Raster, starts: Pose[]): Fou
       }
     }
     if (best !== before) continue
-    for (const name of ['x', 'y', 'scale', 'turn'] as const) steps[name] /= 2
+    for (const name of ways) steps[name] /= 2
   }
   return best
 }
@@ -148,6 +200,11 @@ export function follow(
         found,
         search(thing, picture, empty, hasTwins ? otherSizes(ahead) : wideStarts(thing, ahead)),
       ].sort((a, b) => b.sure * b.opacity - a.sure * a.opacity)[0]!
+    if (found.inside < 0.97) {
+      // Of what is cut off by the edge, nobody can tell whether it is small or far out.
+      const asBefore = { ...found.pose, scale: ahead.scale, turn: ahead.turn }
+      found = search(thing, picture, empty, [ahead, asBefore], ['x', 'y'])
+    }
     const isGone = found.sure < leastSure || found.opacity < 0.06
     moments.push({
       ...(isGone ? pose : found.pose),
