@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
+import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { RyAnswer, RyRequest } from '../../shell/shell'
 import { fileResponse, notFound } from '../base/fileResponse'
 import { fileMemo } from '../projects/fileMemo'
@@ -13,12 +14,7 @@ const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.json': 'application/json',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
+  ...PICTURE_TYPES,
   '.otf': 'font/otf',
   '.ttf': 'font/ttf',
   '.woff': 'font/woff',

@@ -2,6 +2,7 @@
 // the path which one.
 
 import { extname, join } from 'node:path'
+import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
 import { bytesResponse, fileResponse, notFound } from '../base/fileResponse'
 import type { ServerFile } from '../base/serverCall'
@@ -187,19 +188,8 @@ function fromDisk(find: Find) {
 }
 
 function typeOf(file: string): string {
-  switch (extname(file).toLowerCase()) {
-    case '.jpg':
-    case '.jpeg':
-      return 'image/jpeg'
-    case '.png':
-      return 'image/png'
-    case '.webp':
-      return 'image/webp'
-    case '.mov':
-      return 'video/quicktime'
-    default:
-      return 'video/mp4'
-  }
+  const ending = extname(file).toLowerCase()
+  return PICTURE_TYPES[ending] ?? (ending === '.mov' ? 'video/quicktime' : 'video/mp4')
 }
 
 async function adminAnswer({ adminCode }: RySources, path: string): Promise<RyAnswer> {

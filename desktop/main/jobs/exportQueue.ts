@@ -236,6 +236,18 @@ export function createExportQueue(deps: ExportQueueDeps) {
     notify({ ...noticeWords(find(task.id) ?? task, ok, lang), onClick })
   }
 
+  const asQueued = () => ({
+    state: 'queued' as const,
+    progress: 0,
+    part: null,
+    createdAt: Date.now(),
+    startedAt: null,
+    endedAt: null,
+    error: null,
+    skipped: [],
+    member: reports.memberNow(),
+  })
+
   function enqueueExport(meta: ExportMeta, args: unknown[]): { id: string; done: Promise<RunnerAnswer> } {
     const { kind, target, name, count = 1, taskPart = null, local, own } = meta
     const id = randomUUID()
@@ -253,22 +265,14 @@ export function createExportQueue(deps: ExportQueueDeps) {
       target,
       name,
       count,
-      state: 'queued',
-      progress: 0,
-      part: null,
-      createdAt: Date.now(),
-      startedAt: null,
-      endedAt: null,
+      ...asQueued(),
       path: null,
       bytes: null,
-      error: null,
-      skipped: [],
       retry,
       taskId: meta.taskId ?? reports.openTask({ kind, projectId, title: name }),
       taskPart,
       ...(local && { local }),
       ...(own && { own }),
-      member: reports.memberNow(),
       step: null,
     }
     tasks = [...tasks, task]
@@ -296,15 +300,7 @@ export function createExportQueue(deps: ExportQueueDeps) {
     if (!task || !hasEnded(task) || task.state === 'done' || !existsSync(argumentFile(id))) return false
     const again: ExportTask = {
       ...task,
-      state: 'queued',
-      progress: 0,
-      part: null,
-      createdAt: Date.now(),
-      startedAt: null,
-      endedAt: null,
-      error: null,
-      skipped: [],
-      member: reports.memberNow(),
+      ...asQueued(),
     }
     tasks = [...tasks.filter(other => other !== task), again]
     save()

@@ -14,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, extname, join, relative, sep } from 'node:path'
+import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { FolderEntry, FolderListing, RenameAnswer } from '../../bridge/contract'
 import { writeAtomic } from '../base/jsonFiles'
@@ -38,12 +39,7 @@ const PROGRAM = new RegExp(
 )
 
 const TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
+  ...PICTURE_TYPES,
   '.bmp': 'image/bmp',
   '.avif': 'image/avif',
   '.ico': 'image/x-icon',

@@ -6,6 +6,7 @@ import { dirname, extname, join, normalize, resolve, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { WebSocketServer } from 'ws'
+import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import { ryToken } from '../../bridge/ryAddress'
 import { SETTING_NAME, START_KEY, type WindowSetting } from '../../bridge/wire'
 import type { WindowOptions } from '../shell'
@@ -201,19 +202,15 @@ function forwardSocket(address: string, request: IncomingMessage, socket: Duplex
 }
 
 const TYPES: Record<string, string> = {
+  ...PICTURE_TYPES,
   '.css': 'text/css; charset=utf-8',
-  '.gif': 'image/gif',
   '.html': 'text/html; charset=utf-8',
   '.ico': 'image/x-icon',
-  '.jpg': 'image/jpeg',
   '.js': 'text/javascript; charset=utf-8',
   '.json': 'application/json',
   '.map': 'application/json',
   '.mp4': 'video/mp4',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
   '.webm': 'video/webm',
-  '.webp': 'image/webp',
   '.woff2': 'font/woff2',
 }
 

@@ -11,6 +11,7 @@ import type { SetupView } from './GetSetup'
 import { KIND_DOT } from './kinds'
 import { mediaUrl, posterUrl, STRIP_FRAMES, scanUrl, stillsOf, stripUrl } from './marks'
 import { CutElement, ElementThumb, ExtractingArt, elementUnder, originalPane, SearchingArt } from './places'
+import { StillImage } from './StillImage'
 import type { Found } from './setup'
 import { patchSetup } from './setup'
 import type { ScanProgress } from './store'
@@ -211,18 +212,7 @@ export function middleStill(found: Pick<Found, 'from' | 'every' | 'count'>, span
 
 const Still = memo(function Still(props: { src: string; kind: SegmentKind; box?: Box; ratio: number }) {
   const { src, kind, box, ratio } = props
-  return (
-    <img
-      src={src}
-      alt=""
-      draggable={false}
-      onError={({ currentTarget }) => {
-        currentTarget.style.visibility = 'hidden'
-      }}
-      className="size-full object-cover"
-      style={cropTo(kind, box, ratio)}
-    />
-  )
+  return <StillImage src={src} style={cropTo(kind, box, ratio)} />
 })
 
 /** What the searching art shows: stills of the scan once there are some, until then the strip of the chosen part. */

@@ -7,6 +7,7 @@ import { ryAddress } from '../bridge'
 import { clockTenths } from '../lib/times'
 import type { FilmClock } from '../player/clock'
 import { STRIP_FRAMES, stripUrl } from './marks'
+import { StillImage } from './StillImage'
 import {
   coversAll,
   DRAW_FROM_PX,
@@ -188,15 +189,7 @@ function Stills({ projectId }: { projectId: string }) {
   )
   return stills.map(src => (
     <span key={src} className="pointer-events-none h-full min-w-0 flex-1">
-      <img
-        src={src}
-        alt=""
-        draggable={false}
-        onError={({ currentTarget }) => {
-          currentTarget.style.visibility = 'hidden'
-        }}
-        className="size-full object-cover"
-      />
+      <StillImage src={src} />
     </span>
   ))
 }
