@@ -7,10 +7,11 @@ import type { RgbaImage } from '../../shell/shell'
 import type { WriteFrame } from '../media/ffmpeg'
 import type { EffectTrack, TrackEffect } from '../media/projectExport'
 import type { BusyMarks } from './busyMarks'
-import { playerAddress } from './effectStage'
+import { drawInOrder } from './drawInOrder'
+import { playerAddress, shut } from './effectStage'
 import { pngOf } from './pngOf'
 import type { Effect } from './scanEffects'
-import type { OpenStage, PlayerInfo } from './stage'
+import type { OpenStage, PlayerInfo, Stage } from './stage'
 
 export const isTrackEffect = (value: unknown): value is TrackEffect =>
   isRecord(value) &&
@@ -25,19 +26,6 @@ const cueSeconds = (cue: Cue) => cue.end - cue.start
 /** The effect to be seen at a moment: where several overlap, the one that started last. */
 export const shownAt = (effects: readonly TrackEffect[], seconds: number) =>
   effects.findLast(({ at, cue }) => at <= seconds && seconds < at + cueSeconds(cue))
-
-/** Lets the next frame be drawn while the last one is being packed and written. */
-export function writeBehind(write: WriteFrame) {
-  let writing: Promise<void> = Promise.resolve()
-  return {
-    async write(frame: Uint8Array | Promise<Uint8Array>) {
-      await writing
-      writing = Promise.resolve(frame).then(write)
-      writing.catch(() => {}) // whoever comes next hears of it
-    },
-    written: () => writing,
-  }
-}
 
 export function createTrackDrawing(deps: {
   find: (id: string) => Effect | null
@@ -58,50 +46,62 @@ export function createTrackDrawing(deps: {
       throw new Error('effect-missing')
     }
     const unmark = deps.busy.markTrack(packs)
-    const behind = writeBehind(write)
-    let stage: Awaited<ReturnType<OpenStage>> | null = null
+    let first: TrackPage | null = null
     try {
       for (const effect of installed.values()) await deps.buildIfNeeded(effect!)
-      stage = await deps.openStage(width, height)
+      const addresses = new Map(packs.map(pack => [pack, playerAddress(installed.get(pack)!)]))
+      const openAnother = async () => trackPage(await deps.openStage(width, height), addresses)
+      first = await openAnother()
       const blank = await blankFrame(width, height)
       const effects = [...given].sort((a, b) => a.at - b.at)
       const frameCount = Math.max(1, Math.ceil(duration * fps))
-      let loaded = ''
-      let shown: TrackEffect | undefined
-      let player: PlayerInfo | undefined
-      let last: { frame: number; picture: RgbaImage } | null = null
-
-      for (let n = 0; n < frameCount; n++) {
-        if (signal.aborted) throw new Error('cancelled')
-        const seconds = n / fps
-        const effect = shownAt(effects, seconds)
-        if (!effect) {
-          await behind.write(blank)
-          continue
-        }
-        if (effect.pack !== loaded) {
-          await stage.load(playerAddress(installed.get(effect.pack)!))
-          loaded = effect.pack
-          shown = undefined
-        }
-        if (effect !== shown || !player) {
-          player = await stage.show(effect.cue)
-          shown = effect
-          last = null
-        }
-        const wanted = Math.round((seconds - effect.at) * player.fps)
-        const frame = Math.min(player.frames - 1, Math.max(0, wanted))
-        if (!last || (last.frame !== frame && !(await stage.same(last.frame, frame)))) {
-          last = { frame, picture: await stage.drawRgba(frame) }
-        }
-        await behind.write(pngOf(last.picture))
-        onProgress((n + 1) / frameCount)
-      }
-      await behind.written()
+      await drawInOrder(
+        frameCount,
+        { first, openAnother },
+        async (frame, onPage) => {
+          const seconds = frame / fps
+          const effect = shownAt(effects, seconds)
+          return effect ? pngOf(await onPage(page => page.draw(effect, seconds))) : blank
+        },
+        async (picture, frame) => {
+          if (signal.aborted) throw new Error('cancelled')
+          await write(picture)
+          if (picture !== blank) onProgress((frame + 1) / frameCount)
+        },
+      )
     } finally {
       unmark()
-      await stage?.close().catch(() => {}) // its browser may be gone already
+      await shut(first)
     }
+  }
+}
+
+type TrackPage = ReturnType<typeof trackPage>
+
+/** A stage that goes from effect to effect, and loads or draws nothing twice in a row. */
+function trackPage(stage: Stage, addresses: ReadonlyMap<string, string>) {
+  let loaded = ''
+  let shown: { effect: TrackEffect; player: PlayerInfo } | null = null
+  let last: { frame: number; picture: RgbaImage } | null = null
+  return {
+    async draw(effect: TrackEffect, seconds: number): Promise<RgbaImage> {
+      if (effect.pack !== loaded) {
+        await stage.load(addresses.get(effect.pack)!)
+        loaded = effect.pack
+        shown = null
+      }
+      if (shown?.effect !== effect) {
+        shown = { effect, player: await stage.show(effect.cue) }
+        last = null
+      }
+      const { fps, frames } = shown.player
+      const frame = Math.min(frames - 1, Math.max(0, Math.round((seconds - effect.at) * fps)))
+      if (!last || (last.frame !== frame && !(await stage.same(last.frame, frame)))) {
+        last = { frame, picture: await stage.drawRgba(frame) }
+      }
+      return last.picture
+    },
+    close: () => stage.close(),
   }
 }
 

@@ -14,18 +14,36 @@ export async function showFitted(stage: Stage, cue: Cue): Promise<PlayerInfo> {
   return player
 }
 
+/** Its browser may be gone already. */
+export const shut = async (stage: { close(): Promise<void> } | null) => stage?.close().catch(() => {})
+
+/** A stage that is ready for its work. Whoever asks for it closes it. */
+export async function readyStage(
+  openStage: OpenStage,
+  { width, height }: Size,
+  prepare: (stage: Stage) => Promise<unknown>,
+): Promise<Stage> {
+  const stage = await openStage(width, height)
+  try {
+    await prepare(stage)
+    return stage
+  } catch (error) {
+    await shut(stage)
+    throw error
+  }
+}
+
 /** Works with a stage that shows the effect's page, and closes it however the work ends. */
 export async function onStage<T>(
   openStage: OpenStage,
   effect: Effect,
-  { width, height }: Size,
+  size: Size,
   work: (stage: Stage) => Promise<T>,
 ): Promise<T> {
-  const stage = await openStage(width, height)
+  const stage = await readyStage(openStage, size, page => page.load(playerAddress(effect)))
   try {
-    await stage.load(playerAddress(effect))
     return await work(stage)
   } finally {
-    await stage.close().catch(() => {}) // its browser may be gone already
+    await shut(stage)
   }
 }

@@ -10,14 +10,16 @@ import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../jobs/expor
 import type { ExportFacts } from '../jobs/records'
 import { pipeToFfmpeg, type WriteFrame } from '../media/ffmpeg'
 import type { EffectTrack, TrackEffect } from '../media/projectExport'
+import { PRORES_4444, REC709 } from '../media/prores'
 import { freeDir, safeName } from '../projects/safeName'
 import type { BusyMarks } from './busyMarks'
-import { isTrackEffect, writeBehind } from './drawTrack'
-import { onStage, showFitted } from './effectStage'
+import { drawInOrder } from './drawInOrder'
+import { isTrackEffect } from './drawTrack'
+import { onStage, playerAddress, readyStage, showFitted } from './effectStage'
 import { canvasOf, cuesOf, drawnSize, type EffectTexts, mainCue, templateOf, typesOf } from './effectTexts'
 import { pngOf } from './pngOf'
 import type { Effect } from './scanEffects'
-import type { OpenStage } from './stage'
+import type { OpenStage, Stage } from './stage'
 
 type Drawing = Partial<Pick<RunnerContext, 'signal' | 'progress'>>
 /** image: a PNG. video: a ProRes movie. clip: a small WebM for previews. */
@@ -28,13 +30,7 @@ const MAX_SUBTITLE_LINES = 20_000
 const fromFrames = (fps: number) => [
   ...['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-'],
 ]
-const proresArgs = (fps: number, path: string) => [
-  ...fromFrames(fps),
-  '-vf',
-  'scale=out_color_matrix=bt709,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709',
-  ...['-c:v', 'prores_ks', '-profile:v', '4444', '-pix_fmt', 'yuva444p10le', '-vendor', 'apl0'],
-  ...['-movflags', '+write_colr', path],
-]
+const proresArgs = (fps: number, path: string) => [...fromFrames(fps), '-vf', REC709, ...PRORES_4444, path]
 const clipArgs = (fps: number, path: string) => [
   ...fromFrames(fps),
   ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
@@ -90,23 +86,35 @@ export function createExports(deps: {
     const release = busy.takeExport(effect.id)
     if (!release) return failed('busy')
     const type = typesOf(texts).find(one => one.class === cue.class)
+    const size = drawnSize(canvasOf(texts, type))
+    async function show(page: Stage) {
+      const player = await showFitted(page, cue)
+      if (kind === 'clip') await page.fit(clipSide(player.width), clipSide(player.height))
+      return player
+    }
     try {
-      const path = await onStage(deps.openStage, effect, drawnSize(canvasOf(texts, type)), async stage => {
-        const { fps, frames, width, height } = await showFitted(stage, cue)
+      const path = await onStage(deps.openStage, effect, size, async stage => {
+        const { fps, frames } = await show(stage)
         if (kind === 'image') {
           const picture = await stage.draw(0)
           return whole(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
         }
-        if (kind === 'clip') await stage.fit(clipSide(width), clipSide(height))
-        const feed = async (write: WriteFrame) => {
-          const behind = writeBehind(write)
-          for (let frame = 0; frame < frames; frame++) {
-            signal?.throwIfAborted()
-            await behind.write(pngOf(await stage.drawRgba(frame)))
-            progress?.((frame + 1) / frames)
-          }
-          await behind.written()
-        }
+        const openAnother = () =>
+          readyStage(deps.openStage, size, async page => {
+            await page.load(playerAddress(effect))
+            await show(page)
+          })
+        const feed = (write: WriteFrame) =>
+          drawInOrder(
+            frames,
+            { first: stage, openAnother },
+            async (frame, onPage) => pngOf(await onPage(page => page.drawRgba(frame))),
+            async (picture, frame) => {
+              signal?.throwIfAborted()
+              await write(picture)
+              progress?.((frame + 1) / frames)
+            },
+          )
         const [ending, argsFor] =
           kind === 'clip' ? (['webm', clipArgs] as const) : (['mov', proresArgs] as const)
         return whole(join(folder, `${name}.${ending}`), partPath =>

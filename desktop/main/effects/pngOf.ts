@@ -9,7 +9,7 @@ export function pngOf(picture: RgbaImage): Promise<Buffer> {
   if (known) return known
   const { width, height, data } = picture
   const png = sharp(data, { raw: { width, height, channels: 4 } })
-    .png()
+    .png({ compressionLevel: 1 }) // read again at once: packing it well takes longer than drawing it
     .toBuffer()
   encoded.set(picture, png)
   return png

@@ -1,3 +1,4 @@
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { stageFonts, stageScale, stageSize } from './stage'
 import { looksOther, scaledStill } from './stills'
@@ -49,11 +50,15 @@ test('two pictures are alike with a few slightly different bytes', () => {
 })
 
 test('stills are small and know where they are visible', async () => {
+  const pngOf = (data: Uint8Array, width: number, height: number) =>
+    sharp(data, { raw: { width, height, channels: 4 } })
+      .png()
+      .toBuffer()
   const data = new Uint8Array(1000 * 500 * 4)
   for (let y = 100; y < 300; y++) data.fill(255, (y * 1000 + 500) * 4, (y * 1000 + 750) * 4)
-  const { png, box } = await scaledStill({ width: 1000, height: 500, data })
+  const { png, box } = await scaledStill(await pngOf(data, 1000, 500))
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([720, 360])
   expect(box!.x).toBeCloseTo(0.5, 2)
   expect(box!.height).toBeCloseTo(0.4, 2)
-  expect((await scaledStill({ width: 4, height: 4, data: new Uint8Array(64).fill(12) })).box).toBeNull()
+  expect((await scaledStill(await pngOf(new Uint8Array(64).fill(12), 4, 4))).box).toBeNull()
 })

@@ -3,7 +3,6 @@
 import type { Cue } from '../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../shell/shell'
-import { pngOf } from './pngOf'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
@@ -68,13 +67,16 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       const isSame = await seek(frame)
       if (isSame && lastPicture) return lastPicture
       lastPicture = null
-      const clip = { x: 0, y: 0, ...size }
-      const picture = await within(page.captureRgba(clip), CALL_MS, 'the page does not draw')
-      if (picture.width !== size.width || picture.height !== size.height) {
-        throw new Error(`drawn at ${picture.width}×${picture.height}, not ${size.width}×${size.height}`)
-      }
+      const picture = await within(page.captureRgba(whole()), CALL_MS, 'the page does not draw')
+      checkSize(picture)
       lastPicture = picture
       return picture
+    }
+
+    const whole = () => ({ x: 0, y: 0, ...size })
+    function checkSize({ width, height }: Pick<RgbaImage, 'width' | 'height'>) {
+      if (width === size.width && height === size.height) return
+      throw new Error(`drawn at ${width}×${height}, not ${size.width}×${size.height}`)
     }
 
     return {
@@ -110,8 +112,15 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       same: async (one: number, other: number) =>
         (await evaluate(page, `window.__lq?.same?.(${one}, ${other}) === true`)) === true,
 
-      /** A PNG of exactly the stage's size. */
-      draw: async (frame: number): Promise<Buffer> => pngOf(await drawRgba(frame)),
+      /** A PNG of exactly the stage's size: for single pictures. */
+      async draw(frame: number): Promise<Buffer> {
+        await seek(frame)
+        lastPicture = null
+        const png = await within(page.capturePng(whole()), CALL_MS, 'the page does not draw')
+        checkSize({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) })
+        return png
+      },
+      /** For many frames in a row, which is quicker once the page has begun. */
       drawRgba,
 
       /** Which fonts really drew the page's text. */
@@ -162,7 +171,7 @@ const showCue = `async (text, patienceMs) => {
   for (let look = 0; !isShown(); look++) {
     if (performance.now() - since > patienceMs) return null
     if (look % 40 === 0) window.postMessage({ type: 'sceneforge-cue', cue: JSON.parse(text) }, '*')
-    await new Promise(done => setTimeout(done, 50))
+    await new Promise(done => setTimeout(done, look < 5 ? 4 : 50)) // most pages take it at once
   }
   const { fps, frames, width, height } = window.__lq
   return { fps, frames, width, height }

@@ -9,8 +9,10 @@ import { asString } from '../../../shared/narrow'
 import type { EffectStill } from '../../bridge/contract'
 import type { RgbaImage } from '../../shell/shell'
 import { prettyJson, writeAtomic } from '../base/jsonFiles'
+import { slots } from '../base/turns'
 import { fileMemo } from '../projects/fileMemo'
 import type { BusyMarks } from './busyMarks'
+import { PAGES } from './drawInOrder'
 import { type Box, readStills, STILLS } from './effectFiles'
 import { onStage, showFitted } from './effectStage'
 import {
@@ -30,6 +32,7 @@ import type { OpenStage, PlayerInfo, Stage } from './stage'
 const STILL_EDGE = 720
 const VISIBLE_ALPHA = 12
 const MOMENTS = 13
+const STILLS_AT_ONCE = Math.min(2, PAGES)
 
 const keyOf = ({ player, template, content }: FolderLook) => [player, template, content].map(markOf).join('|')
 
@@ -44,7 +47,7 @@ export function createStills(deps: {
   const { openStage, readTexts, busy, restMs = 2000 } = deps
   /** The last key that each folder's stills were drawn for, or tried. */
   const tried = new Map<string, string>()
-  let line: Promise<void> = Promise.resolve()
+  const inSlot = slots(STILLS_AT_ONCE)
   let closed = false
 
   const stillsIn = fileMemo(file => readStills(dirname(dirname(file))))
@@ -55,15 +58,18 @@ export function createStills(deps: {
     if (tried.get(dir) === key || stillsIn(join(dir, STILLS))?.key === key) return
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
-    line = line.then(() => drawStills(effect, key)).catch(() => {})
+    inSlot(() => drawStills(effect, key)).catch(() => {})
   }
 
   async function drawStills(effect: Effect, key: string) {
     const { dir } = effect
     while (busy.isDrawing() && !closed) await wait(restMs)
     if (closed) return
-    if (!existsSync(dir) || keyOf(lookAt(dir)) !== key) {
-      tried.delete(dir)
+    const isCurrent = () => existsSync(dir) && keyOf(lookAt(dir)) === key
+    // A newer look may be in the line already, or next to this one.
+    const forget = () => tried.get(dir) === key && tried.delete(dir)
+    if (!isCurrent()) {
+      forget()
       return
     }
     const texts = readTexts(dir)
@@ -82,7 +88,8 @@ export function createStills(deps: {
         try {
           const { fps, frames } = await showFitted(stage, cue)
           const frame = stillFrame(frames, fps, templateOf(texts).still === true)
-          const still = await scaledStill(await stage.drawRgba(frame))
+          const still = await scaledStill(await stage.draw(frame))
+          if (!isCurrent()) return
           const folder = join(dir, 'preview')
           if (!existsSync(folder)) mkdirSync(folder) // not its parents: the effect may be gone
           writeAtomic(join(folder, stillFile(cls)), still.png)
@@ -98,11 +105,14 @@ export function createStills(deps: {
     await onStage(openStage, effect, widestSize(texts), drawTypes)
     if (closed) return
     if (interrupted) {
-      tried.delete(dir)
+      forget()
       setTimeout(() => !closed && scheduleStills(effect), restMs * 1.5).unref()
       return
     }
-    if (!existsSync(dir)) return
+    if (!isCurrent()) {
+      forget()
+      return
+    }
     const folder = join(dir, 'preview')
     if (!existsSync(folder)) mkdirSync(folder)
     writeAtomic(join(dir, STILLS), prettyJson({ key, files, boxes }))
@@ -185,23 +195,17 @@ function widestSize(texts: EffectTexts): Size {
   }
 }
 
-export async function scaledStill({
-  width,
-  height,
-  data,
-}: RgbaImage): Promise<{ png: Buffer; box: Box | null }> {
-  const scale = Math.min(1, STILL_EDGE / Math.max(width, height))
-  const side = (size: number) => Math.max(1, Math.round(size * scale))
-  const picture = sharp(data, { raw: { width, height, channels: 4 } })
-  const scaled = await picture
-    .resize(side(width), side(height), { fit: 'fill', kernel: 'lanczos3' })
+export async function scaledStill(picture: Buffer): Promise<{ png: Buffer; box: Box | null }> {
+  const { data, info } = await sharp(picture)
+    .resize(STILL_EDGE, STILL_EDGE, { fit: 'inside', withoutEnlargement: true, kernel: 'lanczos3' })
+    .ensureAlpha()
     .raw()
     .toBuffer({ resolveWithObject: true })
-  const { info } = scaled
-  const png = await sharp(scaled.data, { raw: { width: info.width, height: info.height, channels: 4 } })
+  const { width, height } = info
+  const png = await sharp(data, { raw: { width, height, channels: 4 } })
     .png()
     .toBuffer()
-  return { png, box: visibleBox(scaled.data, info.width, info.height) }
+  return { png, box: visibleBox(data, width, height) }
 }
 
 /** Where the picture is visible, as fractions of its size. */

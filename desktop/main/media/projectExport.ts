@@ -27,6 +27,7 @@ import {
 import { ffmpegPath, pipeToFfmpeg, progressOf, run, type WriteFrame } from './ffmpeg'
 import { finalCutProject, OVERLAY_NAME } from './finalCutProject'
 import { probe, type VideoFacts } from './probe'
+import { PRORES_4444, REC709 } from './prores'
 
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
@@ -54,11 +55,6 @@ const MAX_TRACK_EDGE = 1920
 const MAX_TRACK_FPS = 30
 
 const H264 = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '18', '-pix_fmt', 'yuv420p']
-const PRORES_4444 = [
-  ...['-c:v', 'prores_ks', '-profile:v', '4444', '-pix_fmt', 'yuva444p10le', '-vendor', 'apl0'],
-  ...['-movflags', '+write_colr'],
-]
-const REC709 = 'scale=out_color_matrix=bt709,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709'
 const QUIET = ['-y', '-loglevel', 'error']
 
 export function createProjectExport(deps: ProjectExportDeps) {

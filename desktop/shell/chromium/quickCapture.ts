@@ -70,6 +70,11 @@ export function createQuickCapture(options: {
   return {
     async capture(clip) {
       if (state === 'new' && !proof.failed) await install()
+      if (state === 'quick' && proof.failed) {
+        // Another page of this address found that the ways differ. Their pictures may be frames of one film.
+        await release()
+        state = 'slow'
+      }
       if (state !== 'quick') return null
       const picture = await draw(clip)
       if (picture && ++proof.pictures < proof.nextAt) return picture
@@ -208,6 +213,7 @@ const prepare = `async name => {
       if (canvas.width !== wide || canvas.height !== high) Object.assign(canvas, { width: wide, height: high })
       const frame = await new Promise((resolve, reject) => {
         canvas.onpaint = () => {
+          canvas.onpaint = null // or every later change of the page would be drawn once more, for nobody
           try {
             context.clearRect(0, 0, wide, high)
             context.drawElementImage(root, 0, 0)
