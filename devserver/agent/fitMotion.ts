@@ -130,7 +130,7 @@ function fadeOf(present: readonly Moment[], firstSeconds: number, stepSeconds: n
     }, 0)
     if (error < best.error - 1e-3) best = { error, seconds }
   }
-  return best.seconds
+  return best.seconds < stepSeconds * 2.6 ? 0 : best.seconds
 }
 
 /** The same for the end, where time runs backwards: `startSeconds` is then the moment at which it is gone. */

@@ -78,7 +78,13 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
       Parameters<typeof isStill>[0] & { x: number; y: number; plate?: unknown; highlight?: unknown }
     function aboutOf(sight: Sight): Made {
       return {
-        ...{ kind, title, by: sight.by, enter: sight.enter, isStill: isStill(sight) && sight.by === 'all' },
+        ...{
+          kind,
+          title,
+          by: sight.by,
+          enter: sight.enter,
+          isStill: isStill(sight) && sight.by === 'all' && kind !== 'regular',
+        },
         hasPlate: Boolean(sight.plate),
         hasHighlight: Boolean(sight.highlight),
         across: sight.x / facts.width,
