@@ -35,7 +35,6 @@ test('each way to end leaves nothing running, and the next start works', async (
   let app = await startApp({ home })
   for (const [how, end] of endings) {
     await app.page.evaluate(text => localStorage.setItem('lumaquill.test', text), how)
-    await new Promise(resolve => setTimeout(resolve, 100))
     await end(app)
     await app.exited
     await nothingRuns()
