@@ -98,7 +98,8 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
       const path = `${effect.folder}/public/sticker.png`
       await hand.tool('put_file', { path, base64: png.toString('base64') })
     }
-    const wished = withWishes(files, asString(body.text) === title ? '' : asString(body.text))
+    // The style's own name asks for nothing, though it may well be "Yellow title".
+    const wished = withWishes(files, asString(body.text).replaceAll(title, ''))
     for (const [name, content] of Object.entries(wished.files)) {
       await hand.tool('write_file', { path: `${effect.folder}/${name}`, content })
     }
