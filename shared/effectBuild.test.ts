@@ -15,6 +15,7 @@ import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createEffectBuild } from './effectBuild'
 import { adaptedPage, forExport } from './exportMode'
+import { SPEC } from './playerPage'
 
 const { buildEffectFolder, bundlePage } = createEffectBuild(fileURLToPath(new URL('..', import.meta.url)))
 
@@ -99,6 +100,46 @@ test('a page takes texts for files', async () => {
     await bundlePage({ ...page, virtual: { './values': 'export const a: string = "given"' } }),
   ).toContain('given')
   await expect(bundlePage(page)).rejects.toThrow('page.tsx:1:18 Could not resolve "./values"\n    import')
+})
+
+type SpecModule = Record<'FONTS' | 'FPS' | 'cues', unknown> & {
+  resolve: (value: unknown) => unknown
+  part: (name: string) => (property: string) => unknown
+  ease: (name: string, t: number) => number
+  rand: (...keys: number[]) => number
+}
+
+test('what effects read their values with', async () => {
+  put(
+    'template.json',
+    '{"tokens":{"a":{"value":"#f00"},"b":{"value":"Inter","file":"b.ttf"},"serif":{"file":"c.ttf"}},"parts":{"title":{"styles":{"size":null,"font":"$serif"}},"bare":{}}}',
+  )
+  put('content.json', '{}')
+  put('src/spec.ts', SPEC)
+  const script = await bundlePage({
+    dir: folder,
+    contents: 'import * as spec from "./src/spec"; globalThis.tell(spec)',
+  })
+  const { resolve, part, FONTS, FPS, cues, ease, rand } = await new Promise<SpecModule>(tell =>
+    new Function('globalThis', script)({ tell }),
+  )
+  expect(resolve(['$a', 3, '$b', 'plain'])).toEqual(['#f00', 3, 'b', 'plain'])
+  // The browser's own serif must not hide the file.
+  expect([part('title')('font'), FONTS]).toEqual([
+    'font-serif',
+    [
+      ['b', 'b.ttf'],
+      ['font-serif', 'c.ttf'],
+    ],
+  ])
+  expect([part('title')('size'), FPS, cues]).toEqual([null, 30, []])
+  expect(() => resolve('$none')).toThrow('template.json has no token $none')
+  expect(() => part('bare')).toThrow('template.json has no part bare')
+  expect(() => part('title')('color')).toThrow('template.json: title has no color')
+  expect([ease('ease-out-back', 2), ease('unknown', 0.3)]).toEqual([1, 0.3])
+  expect([rand(), rand(1), rand(1.0004), rand(1, 2), rand(2, 1)]).toEqual([
+    0.6261, 0.8727, 0.8727, 0.8229, 0.5973,
+  ])
 })
 
 const OLDER = `import { Player } from '@remotion/player'

@@ -42,6 +42,29 @@ export function createEffectBuild(appDir: string) {
   const filmDir = unpacked(join(appDir, 'film'))
   const options = bundleOptions(filmDir)
 
+  /**
+   * Brings the fonts that the template asks for and the application has, and answers their paths. A file the effect
+   * has stays its own.
+   */
+  function bringFonts(folder: string): string[] {
+    const catalogue = asList(jsonRecord(join(fontsDir, 'fonts.json')).fonts).filter(isRecord)
+    const tokens = jsonRecord(join(folder, 'template.json')).tokens
+    const asked = new Set(
+      Object.values(isRecord(tokens) ? tokens : {}).map(token => isRecord(token) && token.file),
+    )
+    return catalogue
+      .filter(font => asked.has(font.file as string))
+      .flatMap(({ file, license }) => [file, license])
+      .flatMap(path => {
+        const target = `public/${path}`
+        if (typeof path !== 'string' || existsSync(join(folder, target))) return []
+        makeFolders(folder, dirname(target))
+        const source = join(fontsDir, path.replace(/^fonts\//, ''))
+        copyFileSync(source, join(folder, target), constants.COPYFILE_FICLONE)
+        return target
+      })
+  }
+
   /** Builds live/ of an effect folder. Until that has worked, the page built before stays as it is. */
   async function buildEffectFolder(folder: string, id: string): Promise<BuildAnswer> {
     const failed = (...errors: string[]): BuildAnswer => ({ ok: false, errors })
@@ -52,7 +75,7 @@ export function createEffectBuild(appDir: string) {
     // The build counts as made at this moment: whatever is saved from now on is newer, also while the bundler runs.
     const startedMs = Date.now() + 1
     await wait(FILE_CLOCK_LAG_MS)
-    copyFonts(folder, fontsDir)
+    bringFonts(folder)
     const page = adaptedPage(readFileSync(liveSource, 'utf8'))
     if (!page.ok) return failed(page.error)
 
@@ -126,7 +149,7 @@ export function createEffectBuild(appDir: string) {
     return served
   }
 
-  return { fontsDir, buildEffectFolder, bundlePage, followClock }
+  return { bringFonts, buildEffectFolder, bundlePage, followClock }
 }
 
 const bundleOptions = (filmDir: string) =>
@@ -173,28 +196,6 @@ export function buildErrors(error: unknown, folder: string): string[] {
   })
 }
 
-/** Brings the fonts that the template asks for and the application has. A file the effect has stays its own. */
-function copyFonts(folder: string, fontsDir: string) {
-  const catalogue = asList(jsonRecord(join(fontsDir, 'fonts.json')).fonts).filter(isRecord)
-  const tokens = jsonRecord(join(folder, 'template.json')).tokens
-  const asked = new Set(
-    Object.values(isRecord(tokens) ? tokens : {}).map(token => isRecord(token) && token.file),
-  )
-  for (const { file, license } of catalogue.filter(font => asked.has(font.file as string))) {
-    for (const path of [file, license]) {
-      if (typeof path !== 'string') continue
-      const target = join('public', path)
-      if (existsSync(join(folder, target))) continue
-      makeFolders(folder, dirname(target))
-      copyFileSync(
-        join(fontsDir, path.replace(/^fonts\//, '')),
-        join(folder, target),
-        constants.COPYFILE_FICLONE,
-      )
-    }
-  }
-}
-
 function jsonRecord(file: string): JsonRecord {
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'))
@@ -206,7 +207,7 @@ function jsonRecord(file: string): JsonRecord {
 
 // Fails when the effect folder is gone: one that was renamed or trashed during its build must not come back.
 function makeFolders(folder: string, inside: string) {
-  const parts = inside.split(sep)
+  const parts = inside.split('/')
   for (let depth = 1; depth <= parts.length; depth++) {
     const dir = join(folder, ...parts.slice(0, depth))
     if (!existsSync(dir)) mkdirSync(dir)

@@ -128,13 +128,18 @@ export const canvas = { width: 1080, height: 1920, fps: 30, ...size }
 export const FPS = canvas.fps
 export const cues: Cue[] = (content as { cues?: Cue[] }).cues ?? []
 
+// A font file cannot take the place of these names: the browser has a meaning for each.
+const TAKEN =
+  /^((ui-)?(serif|sans-serif|monospace)|ui-rounded|system-ui|cursive|fantasy|math|emoji|fangsong|inherit|initial|unset|revert|revert-layer|default)$/i
+const familyOf = (key: string) => (TAKEN.test(key) ? 'font-' + key : key)
+
 /** "$name" stands for a token: its value, or the family under which its font file is loaded. */
 export function resolve(value: any): any {
   if (Array.isArray(value)) return value.map(resolve)
   if (typeof value !== 'string' || !value.startsWith('$')) return value
   const key = value.slice(1)
   if (!Object.hasOwn(tokens, key)) throw new Error('template.json has no token ' + value)
-  return tokens[key].file ? key : tokens[key].value
+  return tokens[key].file ? familyOf(key) : tokens[key].value
 }
 
 /** part('title')('size') is the size that template.json gives the part "title". */
@@ -148,8 +153,8 @@ export function part(name: string) {
   }
 }
 
-export const FONTS = Object.entries(tokens).flatMap(([family, { file }]): [string, string][] =>
-  file ? [[family, file]] : [],
+export const FONTS = Object.entries(tokens).flatMap(([key, { file }]): [string, string][] =>
+  file ? [[familyOf(key), file]] : [],
 )
 const pictures = Object.values(parts)
   .map(({ styles }) => styles?.file)

@@ -6,8 +6,8 @@ import { basename, join } from 'node:path'
 import { build } from 'esbuild'
 import { createEffects, type Effects } from '../../desktop/main/effects/createEffects'
 import { newId, readMeta, writeEffectMeta } from '../../desktop/main/effects/effectFiles'
-import { pngOf } from '../../desktop/main/effects/pngOf'
 import { pipeToFfmpeg } from '../../desktop/main/media/ffmpeg'
+import { PRORES_4444, REC709 } from '../../desktop/main/media/prores'
 import { createEffectBuild } from '../../shared/effectBuild'
 import { packageDir } from '../../shared/platform'
 import type { BenchRow, BenchRows } from '../benchRow'
@@ -127,41 +127,44 @@ async function warmBuild(): Promise<BenchRow> {
   }
 }
 
-const FRAMES = 30
-
-async function drawing(): Promise<BenchRow> {
+async function movie(): Promise<BenchRow> {
   const { root } = await builtSamples()
   let effects: Effects | null = null
   const pages = await startOffscreenPages(request => effects!.galleryResponse(request))
   effects = open(root, pages)
+  const { runners, openStage } = effects
   const { id } = effects.scan().find(effect => effect.name === 'Word Pop')!
   const [cue] = JSON.parse(effects.readGallery(id)!.content).cues
-  const stage = await effects.openStage(1080, 1920)
+  const stage = await openStage(1080, 1920)
   await stage.load(`ry://gallery/${id}/live/index.html?export`)
-  await stage.show(cue)
-  const frame = await stage.draw(FRAMES)
-  const args = ['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', '30', '-c:v', 'png', '-i', '-']
-  const prores = ['-c:v', 'prores_ks', '-profile:v', '4444', '-pix_fmt', 'yuva444p10le', '-f', 'null', '-']
+  const { fps, frames } = await stage.show(cue)
+  const frame = await stage.draw(Math.round(frames / 2))
+  await stage.close()
+  const input = ['-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-']
+  const encoding = ['-vf', REC709, ...PRORES_4444, join(root, 'plain.mov')]
   return {
-    name: 'Draw a moving effect, 1080 × 1920 with transparency',
-    unit: 'ms a frame',
+    name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency`,
+    unit: 'ms',
     rounds: 3,
-    async ours() {
-      const ms = await milliseconds(async () => {
-        for (let n = 0; n < FRAMES; n++) await pngOf(await stage.drawRgba(n * 2))
-      })
-      return ms / FRAMES
-    },
+    ours: () =>
+      milliseconds(async () => {
+        const context = {
+          signal: new AbortController().signal,
+          progress() {},
+          part() {},
+          exported() {},
+        } as never
+        const answer = await runners['effect-video']([id, cue], context)
+        if (!answer.ok) throw new Error(answer.error)
+      }),
     against: {
-      name: 'ProRes encoding alone',
-      async measure() {
-        const ms = await milliseconds(() =>
-          pipeToFfmpeg([...args, ...prores], async write => {
-            for (let n = 0; n < FRAMES; n++) await write(frame)
+      name: 'encoding alone',
+      measure: () =>
+        milliseconds(() =>
+          pipeToFfmpeg(['-y', '-loglevel', 'error', ...input, ...encoding], async write => {
+            for (let n = 0; n < frames; n++) await write(frame)
           }),
-        )
-        return ms / FRAMES
-      },
+        ),
     },
     async close() {
       effects?.close()
@@ -175,5 +178,5 @@ export const rows: BenchRows = [
   () => listing(`List ${EFFECTS} effects for the first time`, true),
   () => listing(`List ${EFFECTS} effects when nothing changed`, false),
   warmBuild,
-  drawing,
+  movie,
 ]

@@ -122,6 +122,28 @@ test('a changed effect is built once, a failing one not again until something ch
   })
 })
 
+test('a font that the library brings is no change by the member', async () => {
+  const { start, put } = testLibrary()
+  const effects = start()
+  const { dir, id } = put('Title')
+  rmSync(join(dir, 'effect.json'))
+  const template = (name: string) =>
+    writeFileSync(
+      join(dir, 'template.json'),
+      JSON.stringify({ name, tokens: { a: { file: 'fonts/Anton-Regular.ttf' } } }),
+    )
+  template('adopted')
+  const isChanged = () => effects.listEffects()[0]?.changed
+  expect([isChanged(), effects.effectDir(id)]).toEqual([false, null])
+  await effects.ensureBuilt(dir)
+  expect([existsSync(join(dir, 'public/fonts/Anton-Regular.ttf')), isChanged()]).toEqual([true, false])
+
+  rmSync(join(dir, 'public'), { recursive: true })
+  template('edited')
+  await effects.ensureBuilt(dir)
+  expect(isChanged()).toBe(true)
+})
+
 test('pages get the player, its fonts and its pictures, and nothing else', async () => {
   const { start, put, library } = testLibrary()
   const { galleryResponse, serveStaged, buildEffect } = start()

@@ -20,7 +20,7 @@ import { createEffectIndex } from './effectIndex'
 import { createEffectReader } from './effectTexts'
 import { createEffectViews, isListed, listEntry } from './effectViews'
 import { createExports, outputDir } from './exportEffects'
-import { createFolderActions, workDir, writeInfo } from './folderActions'
+import { createFolderActions, keepUnchanged, workDir, writeInfo } from './folderActions'
 import { lookAt, versionOf } from './folderLook'
 import { createGalleryResponse } from './galleryResponse'
 import { createEffectScan, type Effect } from './scanEffects'
@@ -63,9 +63,12 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
   })
   const { find, findDir } = index
 
-  const { buildEffectFolder, bundlePage, followClock } = createEffectBuild(appDir)
+  const { bringFonts, buildEffectFolder, bundlePage, followClock } = createEffectBuild(appDir)
   const builds = createBuilds({
-    buildEffectFolder,
+    async buildEffectFolder(folder, id) {
+      keepUnchanged(folder, bringFonts(folder))
+      return buildEffectFolder(folder, id)
+    },
     onBuilt(effect, ok) {
       onEffectsChanged([effect.id])
       if (ok) stills.scheduleStills(effect)

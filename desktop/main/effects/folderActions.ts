@@ -24,6 +24,7 @@ import {
 import type { EffectIndex } from './effectIndex'
 import { identifyCopy } from './newEffect'
 import type { Effect } from './scanEffects'
+import { filesHash, sourceFiles, sourceHash } from './sourceHash'
 
 export const workDir = (root: string) => join(effectsDir(root), '.tmp')
 
@@ -202,6 +203,14 @@ export function writeInfo(folder: string, info: EffectInfo): boolean {
   if (!meta) return false
   writeEffectMeta(folder, { ...meta, ...info })
   return true
+}
+
+/** What the library itself adds to an effect is no change by the member. */
+export function keepUnchanged(folder: string, added: readonly string[]) {
+  if (added.length === 0) return
+  const meta = readMeta(folder)
+  const before = sourceFiles(folder).filter(path => !added.includes(path))
+  if (meta?.base === filesHash(folder, before)) writeEffectMeta(folder, { ...meta, base: sourceHash(folder) })
 }
 
 /** Copies an effect beside itself, through the work folder: the library never sees a half copy with a foreign id. */
