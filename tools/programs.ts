@@ -78,9 +78,16 @@ const needs: Need[] = [
   },
 ]
 
-export function installPrograms() {
+const screen: Need = {
+  name: 'a screen for the tests',
+  isHere: () => SYSTEM !== 'linux' || onPath('Xvfb') !== null,
+  packages: { 'apt-get': ['xvfb'], dnf: ['xorg-x11-server-Xvfb'], pacman: ['xorg-server-xvfb'] },
+  optional: true,
+}
+
+export function installPrograms({ forTests }: { forTests: boolean }) {
   const manager = (Object.keys(managers) as Manager[]).find(onPath)
-  const absent = needs.filter(need => !need.isHere())
+  const absent = [...needs, ...(forTests ? [screen] : [])].filter(need => !need.isHere())
   const isEasy = (need: Need) => manager && rootPrefix() && knownPackages(need, manager).length > 0
   const missing = absent.every(need => need.optional) ? absent.filter(isEasy) : absent
   if (missing.length === 0) return

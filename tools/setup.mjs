@@ -8,13 +8,13 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const repoDir = dirname(dirname(fileURLToPath(import.meta.url)))
 
-export async function setUp() {
+export async function setUp({ forTests = false } = {}) {
   requireNode(20, 19)
   if (!packagesAreInstalled()) installPackages()
   const { register } = await import('tsx/esm/api')
   register()
   const { installPrograms } = await import('./programs.ts')
-  installPrograms()
+  installPrograms({ forTests })
 }
 
 function requireNode(major, minor) {

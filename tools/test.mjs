@@ -1,5 +1,5 @@
 import { setUp } from './setup.mjs'
 
-await setUp()
+await setUp({ forTests: true })
 const { runTests } = await import('./runTests.ts')
 process.exitCode = await runTests(process.argv.slice(2))
