@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { asList, asString, isNumber, type JsonRecord } from '../../shared/narrow'
@@ -12,12 +12,13 @@ import { createRySites } from './chromium/rySite'
 import { createWindows, pageOrigin, windowMode } from './chromium/windows'
 import { createControlSite, type Driver } from './controlSite'
 import { createDialogs, type PresetAnswer } from './dialogs'
-import { claimInstance, leaveInstance, type Running, readRecord } from './instance'
+import { claimInstance, leaveInstance, type Running } from './instance'
 import { createQuitting } from './quitting'
 import { createSecrets } from './secrets'
 import type { RyHandler, Shell, ShellWindow } from './shell'
 import { startWorker } from './startWorker'
 import { system } from './system/system'
+import { keepPort, keptPort } from './windowPort'
 
 export type ShellOptions = {
   name: string
@@ -280,23 +281,4 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     isDark,
     onThemeChange: listener => subscribe(themeListeners, listener),
   }
-}
-
-// In a browser of the member's own the page's storage hangs on the port, so the first one is kept. While another
-// program holds it the window works under a port of the day, and finds its storage again later.
-const portFile = (userDataDir: string) => join(userDataDir, 'window-port.json')
-const FIRST_PORT = 21_000 // below the range from which systems give ports to outgoing connections
-
-function keptPort(userDataDir: string): number {
-  const port = readRecord(portFile(userDataDir))?.port
-  return isNumber(port) ? port : FIRST_PORT + Math.floor(Math.random() * 9000)
-}
-
-function keepPort(userDataDir: string, port: number) {
-  const kept = readRecord(portFile(userDataDir))?.port
-  if (!isNumber(kept)) writeFileSync(portFile(userDataDir), JSON.stringify({ port }))
-  else if (kept !== port)
-    console.log(
-      `Port ${kept} is taken by another program: the window forgets its layout until it is free again.`,
-    )
 }
