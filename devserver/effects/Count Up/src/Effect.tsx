@@ -11,6 +11,8 @@ type Row = { text: string; x: number; y: number; at?: number }
 
 const fallback = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
 
+const pen = document.createElement('canvas').getContext('2d')!
+
 const outlined = (color: string, widthPx: number): CSSProperties => ({
   WebkitTextStroke: `${widthPx}px ${color}`,
   paintOrder: 'stroke fill',
@@ -24,9 +26,8 @@ export function Effect({ cue }: { cue: Cue }) {
   // A line without a number comes with a counter that would only show after its end.
   const counter: Counter | undefined = (cue.counter?.at ?? cue.start) < cue.end ? cue.counter : undefined
   const rows = (cue.lines ?? []) as Row[]
-  const leave = interpolate(frame, [durationInFrames - 0.25 * fps, durationInFrames], [1, 0], {
-    extrapolateLeft: 'clamp',
-  })
+  const lastFrame = durationInFrames - 1
+  const leave = interpolate(frame, [lastFrame - 0.25 * fps, lastFrame], [1, 0], { extrapolateLeft: 'clamp' })
   const pop = (at: number) =>
     spring({ frame: (seconds - at) * fps, fps, config: { damping: 13, stiffness: 170 } })
 
@@ -39,21 +40,25 @@ export function Effect({ cue }: { cue: Cue }) {
         )}
       {rows.map((row, index) => {
         const way = pop(row.at ?? cue.start)
+        const unitX = counter && unitPlace(counter, row)
         return (
           <div
             key={index}
             style={{
               ...outlined(label('outline'), 18),
               position: 'absolute',
-              left: row.x,
+              left: unitX ?? row.x,
               top: row.y,
-              maxWidth: 1000 - row.x,
+              maxWidth: 1000 - (unitX ?? row.x),
               color: label('color'),
               fontFamily: `${label('font')}, ${fallback}`,
               fontSize: counter && row.y < counter.y + counter.size ? label('size') * 1.7 : label('size'),
               lineHeight: 1.15,
+              letterSpacing: '0.01em',
+              wordSpacing: '0.12em',
               opacity: Math.min(1, way * 2),
-              transform: `translateY(${(1 - way) * 60}px)`,
+              transformOrigin: '0 80%',
+              transform: unitX ? `scale(${0.4 + 0.6 * way})` : `translateY(${(1 - way) * 50}px)`,
             }}
           >
             {row.text}
@@ -67,6 +72,7 @@ export function Effect({ cue }: { cue: Cue }) {
             left: 110,
             top: bar('y'),
             width: bar('width') * ease('ease-out-cubic', (seconds - cue.start) / 0.4),
+            opacity: Math.min(1, (seconds - cue.start) * 10),
             height: bar('height'),
             borderRadius: bar('height'),
             background: bar('plate'),
@@ -132,6 +138,14 @@ function Digits({ counter, seconds, start, pop }: DigitsProps) {
       </div>
     </div>
   )
+}
+
+/** A unit beside the number stands right behind its last digit, however wide the digits are. */
+function unitPlace(counter: Counter, row: Row): number | undefined {
+  const isBeside = row.x >= counter.x + counter.boxW / 2 && row.y < counter.y + counter.size
+  if (!isBeside) return undefined
+  pen.font = `${counter.size}px ${part('number')('font')}, ${fallback}`
+  return counter.x + pen.measureText(String(counter.to)).width * 1.03 + 42
 }
 
 type DigitsProps = { counter: Counter; seconds: number; start: number; pop: (at: number) => number }

@@ -21,10 +21,8 @@ export function Effect({ cue }: { cue: Cue }) {
     typeof line === 'string' ? { text: line } : line,
   )
   const since = (at: number) => frame / fps - (at - cue.start)
-  const leave = ease(
-    'ease-in-cubic',
-    interpolate(frame, [durationInFrames - card('out') * fps, durationInFrames], [0, 1]),
-  )
+  const lastFrame = durationInFrames - 1
+  const leave = ease('ease-in-cubic', interpolate(frame, [lastFrame - card('out') * fps, lastFrame], [0, 1]))
 
   return (
     <div style={{ position: 'absolute', inset: 0, transform: `rotate(${card('turn')}deg)` }}>
@@ -42,7 +40,7 @@ export function Effect({ cue }: { cue: Cue }) {
             style={{
               position: 'absolute',
               left,
-              top: row.y ?? 770 + index * 170,
+              top: row.y ?? 770 + index * 142,
               padding: '0.1em 0.18em',
               background: style('plate'),
               color: style('color'),

@@ -8,10 +8,8 @@ export function Effect({ cue }: { cue: Cue }) {
   const { fps, durationInFrames } = useVideoConfig()
   const [name, title, place] = [part('name'), part('title'), part('place')]
   const seconds = frame / fps
-  const leave = ease(
-    'ease-in-cubic',
-    interpolate(frame, [durationInFrames - place('out') * fps, durationInFrames], [0, 1]),
-  )
+  const lastFrame = durationInFrames - 1
+  const leave = ease('ease-in-cubic', interpolate(frame, [lastFrame - place('out') * fps, lastFrame], [0, 1]))
   const step = (at: number, seconds_ = place('in')) =>
     ease('ease-in-out-quart', (seconds - at) / seconds_) * (1 - leave)
   const [bar, plate, ribbon] = [step(0, 0.25), step(0.15), step(0.4)]

@@ -1,7 +1,9 @@
 import { interpolate, spring, useCurrentFrame, useVideoConfig } from 'remotion'
-import { type Cue, part } from './spec'
+import { type Cue, ease, part, rand } from './spec'
 
 const fallback = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
+const FALL_SECONDS = 0.2
+const SPARKS = 14
 
 /** A closed line round the middle whose radius depends on the angle. */
 function around(radiusAt: (angle: number) => number, steps = 360): string {
@@ -22,13 +24,18 @@ export function Effect({ cue }: { cue: Cue }) {
   const radius = seal('radius')
   const textRadius = radius - ring('size') * 1.32
 
-  const come = spring({ frame, fps, config: { damping: 14, stiffness: 130 } })
-  const leave = interpolate(frame, [durationInFrames - 0.25 * fps, durationInFrames], [1, 0], {
-    extrapolateLeft: 'clamp',
-  })
-  const turned = (frame / fps) * ring('turns') * 360
-  const beat = 1 + 0.06 * Math.sin((frame / fps) * Math.PI * 2)
+  // It is stamped onto the picture: down it comes, gives a little, and sparks fly.
+  const seconds = frame / fps
+  const fall = ease('ease-in-quad', seconds / FALL_SECONDS)
+  const sinceHit = seconds - FALL_SECONDS
+  const give = spring({ frame: sinceHit * fps, fps, config: { damping: 9, stiffness: 260 } })
+  const lastFrame = durationInFrames - 1
+  const leave = ease('ease-in-cubic', interpolate(frame, [lastFrame - 0.28 * fps, lastFrame], [0, 1]))
+  const size = (1.9 - fall) * (sinceHit < 0 ? 1 : 1 + 0.1111 * give) * (1 - leave)
+  const turned = seconds * ring('turns') * 360
+  const beat = 1 + 0.06 * Math.sin(seconds * Math.PI * 2)
   const circle = `M0 ${-textRadius}a${textRadius} ${textRadius} 0 1 1 -0.01 0`
+  const spark = ease('ease-out-cubic', sinceHit / 0.55)
 
   return (
     <svg
@@ -40,11 +47,28 @@ export function Effect({ cue }: { cue: Cue }) {
         width: radius * 2.4,
         height: radius * 2.4,
         overflow: 'visible',
-        opacity: leave,
-        transform: `scale(${come * (0.7 + 0.3 * leave)}) rotate(${(1 - come) * -120}deg)`,
-        filter: 'drop-shadow(0 18px 26px rgba(60, 0, 30, 0.35))',
+        opacity: Math.min(1, fall * 1.6) * Math.min(1, (1 - leave) * 2),
+        transform: `scale(${size}) rotate(${(1 - fall) * -24 + leave * 40}deg)`,
       }}
     >
+      {/* A gradient in place of a blurred shadow, which would be drawn anew for every frame. */}
+      <radialGradient id="shade">
+        <stop offset="0.78" stopColor="#2A0014" stopOpacity="0.42" />
+        <stop offset="0.9" stopColor="#2A0014" stopOpacity="0.14" />
+        <stop offset="1" stopColor="#2A0014" stopOpacity="0" />
+      </radialGradient>
+      <circle cy={radius * 0.05} r={radius * 1.22} fill="url(#shade)" />
+      {spark > 0 &&
+        spark < 1 &&
+        Array.from({ length: SPARKS }, (_, index) => (
+          <circle
+            key={index}
+            cy={-radius * (0.9 + spark * (0.35 + 0.35 * rand(index, 1)))}
+            r={radius * 0.07 * (0.6 + rand(index, 2)) * (1 - spark ** 3)}
+            fill={index % 2 ? star('color') : seal('outline')}
+            transform={`rotate(${((index + rand(index, 3) * 0.6) * 360) / SPARKS})`}
+          />
+        ))}
       <path
         d={around(angle => radius * (1.04 + 0.035 * Math.cos(angle * 24)))}
         fill={seal('color')}

@@ -10,10 +10,8 @@ export function Effect({ cue }: { cue: Cue }) {
   const [first = '', second = ''] = ((cue.lines ?? []) as unknown[]).map(row =>
     typeof row === 'string' ? row : (row as { text: string }).text,
   )
-  const leave = ease(
-    'ease-in-cubic',
-    interpolate(frame, [durationInFrames - line('out') * fps, durationInFrames], [0, 1]),
-  )
+  const lastFrame = durationInFrames - 1
+  const leave = ease('ease-in-cubic', interpolate(frame, [lastFrame - line('out') * fps, lastFrame], [0, 1]))
   const step = (at: number, seconds: number) =>
     ease('ease-in-out-quart', (frame / fps - at) / seconds) * (1 - leave)
   const [drawn, up, down] = [step(0, 0.7), step(0.3, 0.7), step(0.5, 0.7)]
@@ -35,6 +33,8 @@ export function Effect({ cue }: { cue: Cue }) {
               color: headline('color'),
               fontFamily: `${headline('font')}, ${fallback}`,
               fontSize: headline('size') * Math.min(1, 34 / Math.max(1, first.length)),
+              fontWeight: 600, // Chinese has thin strokes beside this Latin face
+              fontSynthesis: 'none',
               lineHeight: 1.22,
               transform: `translateY(${(1 - up) * 120}%)`,
             }}

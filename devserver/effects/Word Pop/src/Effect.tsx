@@ -1,5 +1,5 @@
 import { interpolate, spring, useCurrentFrame, useVideoConfig } from 'remotion'
-import { type Cue, part, rand } from './spec'
+import { type Cue, ease, part, rand } from './spec'
 
 const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
 const fallback = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
@@ -12,11 +12,11 @@ export function Effect({ cue }: { cue: Cue }) {
 
   const words: [string, number][] = cue.words ?? []
   const letters = words.map(([word]) => word).join('')
+  const isCjk = CJK.test(letters)
   const seconds = cue.start + frame / fps
   const spoken = words.findLastIndex(([, at]) => at <= seconds)
-  const leave = interpolate(frame, [durationInFrames - hop('out') * fps, durationInFrames], [0, 1], {
-    extrapolateLeft: 'clamp',
-  })
+  const lastFrame = durationInFrames - 1
+  const leave = ease('ease-in-cubic', interpolate(frame, [lastFrame - hop('out') * fps, lastFrame], [0, 1]))
 
   return (
     <div
@@ -28,23 +28,27 @@ export function Effect({ cue }: { cue: Cue }) {
         display: 'flex',
         flexWrap: 'wrap',
         justifyContent: 'center',
-        columnGap: CJK.test(letters) ? '0.06em' : '0.26em',
-        transform: `translateY(-50%) scale(${1 - leave * 0.3})`,
+        columnGap: isCjk ? '0.1em' : '0.32em',
+        transform: `translateY(-50%) scale(${1 - leave * 0.4})`,
         opacity: 1 - leave,
         fontFamily: `${text('font')}, ${fallback}`,
-        fontSize: text('size') * Math.min(1, Math.sqrt(26 / letters.length)),
+        fontSize: text('size') * Math.min(1, Math.sqrt((isCjk ? 14 : 26) / letters.length)),
         fontWeight: 900,
         fontSynthesis: 'none',
-        lineHeight: 1.02,
+        lineHeight: isCjk ? 1.26 : 1.04,
       }}
     >
       {words.map(([word, at], index) => {
+        const since = { frame: frame - (at - cue.start) * fps, fps }
         const way = spring({
-          frame: frame - (at - cue.start) * fps,
-          fps,
+          ...since,
           config: { damping: hop('damping'), stiffness: hop('stiffness') },
         })
+        // The word that is spoken stands out, and steps back for the next one.
+        const next = words[index + 1]?.[1]
+        const back = next === undefined ? 0 : ease('ease-out-cubic', (seconds - next) / 0.16)
         const lean = (rand(index + 1) - 0.5) * 2 * hop('turn')
+        const size = (0.3 + way * 0.7) * (1.04 - back * 0.04)
         return (
           <span
             key={index}
@@ -53,8 +57,9 @@ export function Effect({ cue }: { cue: Cue }) {
               WebkitTextStroke: `${text('outline-width')}px ${text('outline')}`,
               paintOrder: 'stroke fill',
               textShadow: `0 0.07em 0 ${text('outline')}`,
-              opacity: Math.min(1, way * 3),
-              transform: `translateY(${(1 - way) * 0.9}em) rotate(${lean * (2 - way)}deg) scale(${0.4 + way * 0.6})`,
+              opacity: Math.min(1, way * 4),
+              // Only the size swings beyond its end: a word that jumps higher would hit the row above.
+              transform: `translateY(${Math.max(0, 1 - way) * 0.7}em) rotate(${lean * (2.2 - 1.2 * way)}deg) scale(${size})`,
             }}
           >
             {word}
