@@ -78,11 +78,11 @@ type RetryProps = Attempt & { children: ReactNode }
 
 /**
  * An effect that throws leaves its frame empty, and the next frame or cue tries again. The page hears of it as of
- * any script error, once for as long as the same error lasts.
+ * any script error, once for each cue as long as the same error lasts.
  */
 class Retry extends Component<RetryProps, Attempt & { failed: boolean }> {
   override state = { frame: this.props.frame, inputProps: this.props.inputProps, failed: false }
-  private reported: string | null = null
+  private reported: { text: string; inputProps: unknown } | null = null
 
   static getDerivedStateFromProps({ frame, inputProps }: RetryProps, state: Attempt) {
     if (frame === state.frame && inputProps === state.inputProps) return null
@@ -92,13 +92,13 @@ class Retry extends Component<RetryProps, Attempt & { failed: boolean }> {
   static getDerivedStateFromError = () => ({ failed: true })
 
   override componentDidCatch(error: unknown) {
-    const text = String(error)
-    if (text !== this.reported) reportError(error)
-    this.reported = text
+    const now = { text: String(error), inputProps: this.props.inputProps }
+    if (now.text !== this.reported?.text || now.inputProps !== this.reported.inputProps) reportError(error)
+    this.reported = now
   }
 
-  override componentDidUpdate(before: RetryProps) {
-    if (!this.state.failed || before.inputProps !== this.props.inputProps) this.reported = null
+  override componentDidUpdate() {
+    if (!this.state.failed) this.reported = null
   }
 
   override render() {

@@ -142,6 +142,20 @@ test('an effect becomes a movie that can be laid over another', async () => {
   expect(await cancelled).toEqual({ ok: false, error: 'cancelled' })
   expect(readdirSync(join(dir, 'output'))).toHaveLength(1)
 
+  // A film without the effect in it would be no film.
+  const broken = square('Broken')
+  const source = join(broken.dir, 'src', 'Effect.tsx')
+  const draw = async (code: string) => {
+    writeFileSync(source, code)
+    return runners['effect-video']([broken.id, cue('red')], given)
+  }
+  expect(await draw('export const Effect = (')).toMatchObject({
+    error: expect.stringMatching(/^src\/Effect.tsx:1:/),
+  })
+  const throwing = `import { part } from './spec'; export const Effect = () => part('sky')('color')`
+  expect(await draw(throwing)).toEqual({ ok: false, error: 'template.json has no part sky' })
+  await effects.removeGallery(broken.id)
+
   // Two names that differ in case only would be one file on many disks.
   square('sale')
   const bare = square('Without cues')

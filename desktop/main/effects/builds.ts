@@ -34,18 +34,19 @@ export function createBuilds(deps: {
   const timers = new Map<string, NodeJS.Timeout>()
   let line: Promise<unknown> = Promise.resolve()
 
-  const inputsIn = fileMemo((file): string[] => {
+  const inputsIn = fileMemo((file): string[] | null => {
     const info = readJson(file)
-    const inputs = isRecord(info) ? asList(info.inputs) : []
-    return inputs.filter(path => typeof path === 'string' && !path.startsWith('..')) as string[]
+    if (!isRecord(info)) return null
+    return asList(info.inputs).filter(path => typeof path === 'string' && !path.startsWith('..')) as string[]
   })
 
   /** Null for an effect without source. */
   function buildNeeded(folder: string, { walk, player }: FolderLook = lookAt(folder)): BuildNeed | null {
     if (!walk.files.has(LIVE_SOURCE)) return null
     const infoFile = join(folder, BUILD_INFO)
-    const builtMs = (player && statsOf(infoFile)?.mtimeMs) || 0
-    const inputs = (builtMs && inputsIn(infoFile)) || []
+    const builtFrom = player && inputsIn(infoFile)
+    const builtMs = (builtFrom && statsOf(infoFile)?.mtimeMs) || 0
+    const inputs = builtFrom ?? []
     const sources = walk.paths.filter(path => path.startsWith('src/') && !path.includes('/node_modules/'))
     const paths = [...new Set([...inputs, ...sources, TEMPLATE, CONTENT])].sort()
 
@@ -94,9 +95,28 @@ export function createBuilds(deps: {
     timers.set(effect.dir, timer)
   }
 
+  /** Waits until the player is as new as the sources, or cannot be. */
+  async function ensureBuilt(effect: Effect): Promise<BuildAnswer> {
+    const answer = await buildIfNeeded(effect)
+    if (answer) return answer
+    const last = builds.get(effect.dir)
+    if (last?.state === 'failed') return { ok: false, errors: last.errors }
+    return { ok: hasPlayer(effect.dir), errors: [] }
+  }
+
   return {
     buildNeeded,
     buildIfNeeded,
+    ensureBuilt,
+
+    /**
+     * Prepares the effect for being drawn. While a change does not build, the player made before it goes on playing;
+     * without any the answer tells why.
+     */
+    async whyNoPlayer(effect: Effect): Promise<string | null> {
+      const { errors } = await ensureBuilt(effect)
+      return hasPlayer(effect.dir) ? null : (errors[0] ?? 'this effect has no player')
+    },
 
     scheduleBuild,
     /** For those who only notice that a build is missing: asking again does not put it off. */
@@ -105,15 +125,6 @@ export function createBuilds(deps: {
     },
 
     buildNow: (effect: Effect): Promise<BuildAnswer> => run(effect, buildNeeded(effect.dir)?.stamp ?? ''),
-
-    /** Waits until the player is as new as the sources, or cannot be. */
-    async ensureBuilt(effect: Effect): Promise<BuildAnswer> {
-      const answer = await buildIfNeeded(effect)
-      if (answer) return answer
-      const last = builds.get(effect.dir)
-      if (last?.state === 'failed') return { ok: false, errors: last.errors }
-      return { ok: existsSync(join(effect.dir, 'live', 'live.js')), errors: [] }
-    },
 
     buildStateOf(folder: string, need: BuildNeed | null = buildNeeded(folder)): EffectBuild {
       const last = builds.get(folder)
@@ -135,10 +146,11 @@ export function createBuilds(deps: {
   }
 }
 
+const hasPlayer = (folder: string) => existsSync(join(folder, 'live', 'live.js'))
+
 /** Lets a player that came with its effect count as current until a source changes. */
 export function markBuilt(folder: string) {
-  const has = (path: string) => existsSync(join(folder, path))
-  if (!has(LIVE_SOURCE) || !has('live/live.js')) return
+  if (!existsSync(join(folder, LIVE_SOURCE)) || !hasPlayer(folder)) return
   const info = { lumaquill: 1, player: PLAYER_VERSION, inputs: [] }
   const infoFile = join(folder, BUILD_INFO)
   writeFileSync(infoFile, prettyJson(info))

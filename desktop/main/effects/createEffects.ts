@@ -97,12 +97,12 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     files: shell.files,
     changed: onEffectsChanged,
   })
-  const { buildIfNeeded } = builds
-  const drawEffectTrack = createTrackDrawing({ find, buildIfNeeded, openStage, busy })
+  const { whyNoPlayer } = builds
+  const drawEffectTrack = createTrackDrawing({ find, whyNoPlayer, openStage, busy })
   const exports = createExports({
     find,
     readTexts,
-    buildIfNeeded,
+    whyNoPlayer,
     openStage,
     busy,
     drawEffectTrack,
@@ -238,7 +238,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     async drawEffect(id: string, target: string): Promise<boolean> {
       const effect = find(id)
       if (!effect) return false
-      await buildIfNeeded(effect)
+      await builds.buildIfNeeded(effect)
       return stills.drawEffect(effect, target)
     },
     /** Whether the effect moves, as its present player plays it. Null when that cannot be told. */

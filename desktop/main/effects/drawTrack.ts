@@ -29,7 +29,7 @@ export const shownAt = (effects: readonly TrackEffect[], seconds: number) =>
 
 export function createTrackDrawing(deps: {
   find: (id: string) => Effect | null
-  buildIfNeeded: (effect: Effect) => Promise<unknown>
+  whyNoPlayer: (effect: Effect) => Promise<string | null>
   openStage: OpenStage
   busy: Pick<BusyMarks, 'downloads' | 'markTrack'>
 }) {
@@ -48,7 +48,10 @@ export function createTrackDrawing(deps: {
     const unmark = deps.busy.markTrack(packs)
     let first: TrackPage | null = null
     try {
-      for (const effect of installed.values()) await deps.buildIfNeeded(effect!)
+      for (const effect of installed.values()) {
+        const problem = await deps.whyNoPlayer(effect!)
+        if (problem) throw new Error(problem)
+      }
       const addresses = new Map(packs.map(pack => [pack, playerAddress(installed.get(pack)!)]))
       const openAnother = async () => trackPage(await deps.openStage(width, height), addresses)
       first = await openAnother()

@@ -55,7 +55,7 @@ export type ExportCue = ReturnType<typeof createExports>['exportCue']
 export function createExports(deps: {
   find: (id: unknown) => Effect | null
   readTexts: (folder: string) => EffectTexts
-  buildIfNeeded: (effect: Effect) => Promise<unknown>
+  whyNoPlayer: (effect: Effect) => Promise<string | null>
   openStage: OpenStage
   busy: Pick<BusyMarks, 'takeExport' | 'exporting'>
   drawEffectTrack: (
@@ -78,8 +78,9 @@ export function createExports(deps: {
     name: string,
     { signal, progress }: Drawing = {},
   ): Promise<RunnerAnswer> {
-    await deps.buildIfNeeded(effect)
+    const problem = await deps.whyNoPlayer(effect)
     if (!existsSync(effect.dir)) return failed('bad request')
+    if (problem) return failed(problem)
     const texts = readTexts(effect.dir)
     if (!texts.template) return failed(texts.problems[0]!.message)
     if (kind === 'image' && templateOf(texts).still !== true) return failed('not a picture')
@@ -192,7 +193,6 @@ export function createExports(deps: {
     const lines = asList(rawLines).map(line => isRecord(line) && { ...line, pack: id })
     if (!effect || lines.length === 0 || lines.length > MAX_SUBTITLE_LINES) return failed('bad request')
     if (!lines.every(isTrackEffect)) return failed('bad request')
-    await deps.buildIfNeeded(effect)
     const texts = readTexts(effect.dir)
     if (!texts.template) return failed('template.json cannot be read')
     const release = busy.takeExport(effect.id)

@@ -8,6 +8,7 @@ import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../shell/shell
 const MAX_PAGE_EDGE = 1920
 const SHOW_MS = 20_000
 const CALL_MS = 60_000
+const NOT_READY = 'player not ready'
 
 /** Runs in a page: after it, whatever was asked of the page before is drawn. */
 export const SETTLE =
@@ -55,12 +56,17 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
 
     async function pin() {
       const { root } = stageSize(size.width, size.height, scale)
-      await evaluate(page, `(${pinRoot})(${root.width}, ${root.height}); ${SETTLE}`)
+      const pinned = `(${pinRoot})(${root.width}, ${root.height})`
+      if (!(await evaluate(page, `${pinned} && ${SETTLE}.then(() => true)`))) throw new Error(NOT_READY)
     }
 
     /** Brings the frame onto the page. True when it looks just as the frame drawn last. */
-    const seek = async (frame: number) =>
-      (await evaluate(page, `(${seekTo})(${frame}, () => ${SETTLE})`)) === true
+    async function seek(frame: number): Promise<boolean> {
+      const answer = await evaluate(page, `(${seekTo})(${frame}, () => ${SETTLE})`)
+      // An empty frame in place of one that could not be drawn would spoil a film without a word.
+      if (isRecord(answer)) throw new Error(asString(answer.failure))
+      return answer === true
+    }
 
     /** Answers one and the same picture for frames that look alike. */
     async function drawRgba(frame: number): Promise<RgbaImage> {
@@ -90,8 +96,8 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         lastPicture = null
         const text = JSON.stringify(JSON.stringify(cue))
         const shown = evaluate(page, `(${showCue})(${text}, ${SHOW_MS})`)
-        const info = await within(shown, SHOW_MS + 2000, 'player not ready')
-        if (!isRecord(info)) throw new Error('player not ready')
+        const info = await within(shown, SHOW_MS + 2000, NOT_READY)
+        if (!isRecord(info)) throw new Error(NOT_READY)
         const { fps, frames, width, height } = info
         if (![fps, frames, width, height].every(value => isNumber(value) && value > 0)) {
           throw new Error('bad player size')
@@ -155,6 +161,11 @@ async function within<T>(work: Promise<T>, ms: number, failure: string): Promise
 // What runs in the page, as text: the core's bundler would rename what functions refer to.
 
 const pinRoot = `(width, height) => {
+  if (!document.getElementById('root')) return false // no player page at all
+  if (!('__lqFailure' in window)) {
+    window.__lqFailure = null
+    addEventListener('error', ({ error }) => { if (error) window.__lqFailure = error.message || String(error) })
+  }
   const style = document.getElementById('lumaquill-stage') ?? document.createElement('style')
   style.id = 'lumaquill-stage'
   style.textContent =
@@ -162,13 +173,14 @@ const pinRoot = `(width, height) => {
     '#root { position: fixed !important; left: 0 !important; top: 0 !important;' +
     ' width: ' + width + 'px !important; height: ' + height + 'px !important }'
   document.head.append(style)
+  return true
 }`
 
 // An effect's page listens once it has settled after loading. A slow one hears it the next time.
 const showCue = `async (text, patienceMs) => {
   const since = performance.now()
   const isShown = () => window.__lq?.player?.current && JSON.stringify(window.__lq.cue) === text
-  for (let look = 0; !isShown(); look++) {
+  for (let look = 0; look === 0 || !isShown(); look++) {
     if (performance.now() - since > patienceMs) return null
     if (look % 40 === 0) window.postMessage({ type: 'sceneforge-cue', cue: JSON.parse(text) }, '*')
     await new Promise(done => setTimeout(done, look < 5 ? 4 : 50)) // most pages take it at once
@@ -192,6 +204,10 @@ const seekTo = `async (frame, settle) => {
     for (const image of fresh) ready.add(image)
     await settle()
   }
+  // The player keeps its frame empty when the effect's code throws.
+  const drawing = document.querySelector('.__remotion-player')
+  if (drawing?.childElementCount === 0 && window.__lqFailure) return { failure: window.__lqFailure }
+  window.__lqFailure = null
   const alive = 'canvas:not([layoutsubtree]), video, iframe, object, embed, animate, animateTransform, animateMotion, set'
   const moves = document.querySelector(alive) !== null || document.getAnimations().length > 0
   const scrolled = [...document.body.querySelectorAll('*')].map(item => item.scrollTop + ' ' + item.scrollLeft)
