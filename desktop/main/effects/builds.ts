@@ -80,7 +80,9 @@ export function createBuilds(deps: {
   async function buildIfNeeded(effect: Effect): Promise<BuildAnswer | null> {
     const need = buildNeeded(effect.dir)
     const last = builds.get(effect.dir)
-    if (need?.needed && last?.stamp !== need.stamp) return run(effect, need.stamp)
+    // Whoever cleans up in the folder may take the player along.
+    const isLost = last?.state === 'ok' && !hasPlayer(effect.dir)
+    if (need?.needed && (last?.stamp !== need.stamp || isLost)) return run(effect, need.stamp)
     if (last?.state === 'building') await last.ended
     return null
   }

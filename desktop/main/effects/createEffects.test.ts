@@ -116,6 +116,9 @@ test('a changed effect is built once, a failing one not again until something ch
   expect(existsSync(dir)).toBe(false)
   expect((await effects.ensureBuilt(join(library, 'Headline'))).ok).toBe(true)
   expect(effects.effectAtDir(join(library, 'Headline'))?.id).toBe(id)
+  rmSync(join(library, 'Headline', 'live'), { recursive: true })
+  expect(effects.listEffects()[0]?.version).toBe('-')
+  await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'), 5000)
   expect(await effects.buildEffect(join(library, 'nowhere'))).toEqual({
     ok: false,
     errors: ['no such effect'],

@@ -29,7 +29,7 @@ export type EffectFile = { value: unknown; text: string } | { problem: EffectPro
 export function readEffectFile(folder: string, file: string): EffectFile | null {
   let text: string
   try {
-    text = readFileSync(join(folder, file), 'utf8')
+    text = readFileSync(join(folder, file), 'utf8').replace(/^\ufeff/, '') // some editors begin files with a mark
   } catch {
     return null
   }

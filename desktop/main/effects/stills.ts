@@ -116,6 +116,7 @@ export function createStills(deps: {
     const folder = join(dir, 'preview')
     if (!existsSync(folder)) mkdirSync(folder)
     writeAtomic(join(dir, STILLS), prettyJson({ key, files, boxes }))
+    forget() // the file tells it from now on, for as long as it is there
     deps.onDrawn(effect)
   }
 
