@@ -177,7 +177,7 @@ export async function startBrowser(program: string, flags: string[]): Promise<Br
     complaint: () => complaint.trim(),
     async close() {
       devtools.send('Browser.close').catch(() => {})
-      const late = setTimeout(kill, 5000)
+      const late = setTimeout(kill, 8000)
       await exited
       clearTimeout(late)
     },

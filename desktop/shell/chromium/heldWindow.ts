@@ -72,8 +72,9 @@ export async function openHeldWindow(options: {
     closeListeners.clear()
     if (listeners.length === 0) return
     await options.lastWords()
-    for (const listener of listeners) listener()
+    // Before anybody hears of it: the core ends with its last window, and the browser with the core.
     await browser.close()
+    for (const listener of listeners) listener()
   }
   devtools.onClosed(end)
 
@@ -169,7 +170,6 @@ export async function openHeldWindow(options: {
       // Closing the whole browser at once would skip the page's last words.
       await devtools.send('Target.closeTarget', { targetId }).catch(() => {})
       await closed
-      await browser.close()
     },
   }
 }
