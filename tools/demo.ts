@@ -127,6 +127,7 @@ async function road(app: DrivenApp, video: string, outDir: string) {
       await wait(1500)
       await picture('Making effects')
       await until(has('done'), 'the made effects')
+      await wait(1500)
       await picture('Made')
       return page.text('done-badge')
     },
