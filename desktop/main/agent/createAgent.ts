@@ -60,12 +60,14 @@ const noVersions: RunVersions = {
   runOver: async () => {},
 }
 
+type Work = { run: string; turn: string; stop: AbortController; done?: Promise<ToolAnswer> }
+
 export type Agent = ReturnType<typeof createAgent>
 
 export function createAgent(deps: AgentDeps) {
   const { call, projectsRoot, effects, versions = noVersions } = deps
   const { ask, answerAsk, currentAsks } = createCommandAsks(asks => deps.push('agentAsks', asks))
-  const working = new Map<string, { run: string; stop: AbortController }>()
+  const working = new Map<string, Work>()
   const inTurn = beside()
   let running = false
   let again = false
@@ -75,8 +77,9 @@ export function createAgent(deps: AgentDeps) {
     trash: deps.trash,
     build: effects.buildEffect,
     moves: effects.effectMoves,
-    async canRunCommands() {
+    async canRunCommands(task) {
       const { status, json } = await call('GET', '/api/me')
+      if (working.get(task.id)?.stop.signal.aborted) return false
       return status === 200 && isRecord(json.member) && json.member.runCommands === true
     },
     askFirst: deps.askBeforeCommands,
@@ -108,14 +111,16 @@ export function createAgent(deps: AgentDeps) {
 
   async function work(task: AgentTask) {
     const stop = new AbortController()
-    working.set(task.id, { run: task.run, stop })
+    const underWay: Work = { run: task.run, turn: task.turn, stop }
+    working.set(task.id, underWay)
     try {
       const answer = await inTurn(task.tool === 'run_command', async () => {
         // Stopped while it waited in line: its run would never hear of what it changed.
         if (stop.signal.aborted) return null
         const touched = effectsAt((WRITES[task.tool] ?? []).map(field => task.input[field]))
         await Promise.allSettled(touched.map(effect => versions.beforeRun(task.run, effect)))
-        const done = await hands.run(task)
+        underWay.done = hands.run(task)
+        const done = await underWay.done
         noteChanges(task, done)
         return done
       })
@@ -185,6 +190,8 @@ export function createAgent(deps: AgentDeps) {
       if (typeof path !== 'string' || !CHAT.test(path) || !Number.isInteger(message)) return false
       if (typeof turn !== 'string' || !TURN.test(turn)) return false
       try {
+        // A command outlives its stopped run: what it still changes belongs to what is put back.
+        await Promise.all([...working.values()].filter(work => work.turn === turn).map(({ done }) => done))
         await hands.restore(turn)
       } catch (error) {
         console.warn(`${turn} could not be put back:`, error)

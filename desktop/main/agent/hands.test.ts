@@ -116,6 +116,12 @@ test('no link leads out of the workspace or into what is not the agent’s', asy
     'broken goes through a broken link',
   ])
   expect(existsSync(join(dir, 'nowhere'))).toBe(false)
+  rmSync(join(root, 'admin'), { recursive: true })
+  symlinkSync('.', join(root, 'here')) // the way to own folders that are still to be made
+  expect((await call('write_file', { path: 'here/admin/page.tsx' })).error).toBe("admin/ is the admin's own")
+  expect((await call('new_effect', { name: '..', group: '..' })).json).toMatchObject({
+    folder: expect.stringMatching(/^Effects\/[^.]/),
+  })
   expect((await call('trash', { path: '' })).error).toBe('the workspace itself cannot be changed')
   expect((await call('dance')).error).toBe('unknown tool dance')
   expect((await call('write_file', { path: 'b', content: '' }, 'Chat:1')).error).toBe('bad turn Chat:1')
@@ -179,6 +185,44 @@ describe('undo', () => {
     await expect(restore('chat:1')).rejects.toThrow('the backup of a is gone')
     expect(textOf('a')).toBe('new')
   })
+
+  test('finds its way where links and folders took each other’s places', async () => {
+    const { call, restore } = open()
+    const outside = join(dir, 'elsewhere')
+    put('real/x', 'old')
+    put('folder/in', 'in')
+    put('film', 'film')
+    symlinkSync('real', join(root, 'link'))
+    const before = tree()
+    await call('move', { from: 'link', to: 'other' })
+    await call('run_command', { command: 'echo new > x', cwd: 'other' }) // changes real/x
+    await call('trash', { path: 'other/x' })
+    const command = `rm -r folder; echo file > folder; mv film ${outside}; ln -s ${outside} film; ln -s /no/where l`
+    await call('run_command', { command })
+    await restore('chat:1')
+    expect(tree()).toEqual(before)
+    expect(readFileSync(outside, 'utf8')).toBe('film')
+  })
+
+  test('fails when the list of what changed cannot be read', async () => {
+    const { call, restore } = open()
+    put('a', 'old')
+    await call('write_file', { path: 'a', content: 'new' })
+    writeFileSync(join(root, '.lumaquill/turns/chat-1/manifest.json'), '{"entr')
+    await expect(restore('chat:1')).rejects.toThrow('cannot be read')
+  })
+})
+
+test('tools that change one place side by side do not undo each other’s work', async () => {
+  const { call } = open()
+  put('text', 'a b c')
+  await Promise.all(['a', 'b', 'c'].map(old => call('edit_file', { path: 'text', old, new: `${old}!` })))
+  expect(textOf('text')).toBe('a! b! c!')
+  put('one', '1')
+  put('two', '2')
+  const moves = await Promise.all(['one', 'two'].map(from => call('move', { from, to: 'three' })))
+  expect(moves.map(move => move.error)).toEqual([undefined, 'three already exists'])
+  expect([textOf('two'), textOf('three')]).toEqual(['2', '1'])
 })
 
 test('edit_file replaces exact text and leaves every other byte alone', async () => {

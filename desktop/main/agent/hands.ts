@@ -11,11 +11,12 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { open, readFile } from 'node:fs/promises'
 import { dirname, extname, join } from 'node:path'
 import type { BuildAnswer } from '../../../shared/effectBuild'
 import { asString, isRecord, type JsonRecord, messageOf } from '../../../shared/narrow'
 import { readJson, writeJson } from '../base/jsonFiles'
+import { slots } from '../base/turns'
 import { EFFECT_META, TEMPLATE } from '../effects/effectFiles'
 import { canvasAsked, effectParent, newEffect, originAsked, renewEffect } from '../effects/newEffect'
 import { META } from '../projects/projectFolders'
@@ -23,7 +24,7 @@ import { editedFile } from './editFile'
 import { listing } from './folderWalks'
 import { runCommand } from './runCommand'
 import { clone, createTurnBackups } from './turnBackups'
-import { contentPlace, exists, realpath, relOf, resolveInside } from './workspacePaths'
+import { contentPlace, exists, ownPlace, realpath, relOf, resolveInside } from './workspacePaths'
 
 export type AgentTask = {
   id: string
@@ -54,7 +55,7 @@ export type HandsMachine = {
   build?: (dir: string) => Promise<BuildAnswer>
   /** Whether an effect's drawing changes; null when that cannot be told. */
   moves?: (dir: string) => Promise<boolean | null>
-  canRunCommands: () => Promise<boolean>
+  canRunCommands: (task: AgentTask) => Promise<boolean>
   askFirst: () => boolean
   ask: (task: AgentTask, command: string, cwd: string) => Promise<boolean>
   video?: (tool: string, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
@@ -69,6 +70,7 @@ const PICTURES: Record<string, string> = {
   '.webp': 'image/webp',
 }
 const LOOK_TOOLS = ['study', 'fit', 'render', 'sheet', 'frame', 'measure', 'export']
+const CHANGING = ['write_file', 'put_file', 'edit_file', 'copy', 'move', 'trash', 'new_effect']
 const NEED_PROJECT = ['sheet', 'frame', 'measure', 'study', 'fit']
 const TEXT_PROBE_BYTES = 8192
 
@@ -77,6 +79,8 @@ const isPlainFile = (path: string) => exists(path) && existsSync(path) && !isFol
 
 export function createHands(workspace: () => string, machine: HandsMachine) {
   const backups = createTurnBackups()
+  /** From looking at a place to changing it nobody else changes it: what was seen is still true. */
+  const oneByOne = slots(1)
   const rootNow = () => realpath(workspace())
 
   async function run(task: AgentTask): Promise<ToolAnswer> {
@@ -85,7 +89,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
       if (LOOK_TOOLS.includes(task.tool)) return await look(root, task)
       const tool = Object.hasOwn(tools, task.tool) ? tools[task.tool] : undefined
       if (!tool) throw new Error(`unknown tool ${task.tool}`)
-      return await tool(root, task)
+      return await (CHANGING.includes(task.tool) ? oneByOne(() => tool(root, task)) : tool(root, task))
     } catch (error) {
       return { ok: false, error: messageOf(error) }
     }
@@ -95,7 +99,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     backups.backUp(
       root,
       turn,
-      places.map(place => ({ place })),
+      places.map(place => ({ place: ownPlace(place) })),
     )
 
   async function write(root: string, task: AgentTask, bytes: Buffer): Promise<ToolAnswer> {
@@ -130,14 +134,15 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     async read_file(root, { input }) {
       const place = resolveInside(root, input.path)
       if (!isPlainFile(place)) throw new Error(`${input.path} is not a file`)
-      const bytes = await readFile(place)
       const type = PICTURES[extname(place).toLowerCase()]
+      // Told by its beginning: a film is not read whole for this.
+      if (!type && (await isBinary(place))) throw new Error(`${input.path} is a binary file`)
+      const bytes = await readFile(place)
       if (type) {
         const label = asString(input.path)
         const images = [{ type, data: bytes.toString('base64'), label }]
         return { ok: true, text: `${label} (${bytes.length} bytes)`, images }
       }
-      if (bytes.subarray(0, TEXT_PROBE_BYTES).includes(0)) throw new Error(`${input.path} is a binary file`)
       return { ok: true, text: askedLines(bytes.toString('utf8'), input) }
     },
 
@@ -210,7 +215,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
         await backups.backUp(
           root,
           turn,
-          made.map(place => ({ place, absent: true })),
+          made.map(place => ({ place: ownPlace(place), absent: true })),
         )
       } catch (error) {
         rmSync(dir, { recursive: true, force: true })
@@ -249,8 +254,11 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
       if (moves === null) return untold
       const still = !moves
       if (template.still === still) return { still }
-      await keep(root, task, file)
-      writeJson(file, { ...template, still })
+      await oneByOne(async () => {
+        await keep(root, task, file)
+        const now = readJson(file) // the effect may have been edited while it was drawn
+        if (isRecord(now)) writeJson(file, { ...now, still })
+      })
       await machine.build?.(dir)
       return { still, changes: [{ path: relOf(root, file), change: 'modified' }] }
     } catch {
@@ -284,7 +292,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     }
     if (tool === 'export' && answer.ok && typeof json.path === 'string') {
       const place = resolveInside(root, json.path)
-      await backups.backUp(root, task.turn, [{ place, absent: true }])
+      await backups.backUp(root, task.turn, [{ place: ownPlace(place), absent: true }])
       return { ...answer, changes: [{ path: json.path, change: 'created' }] }
     }
     return answer
@@ -315,9 +323,19 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
   return {
     run,
     /** Answers the workspace paths put back. */
-    restore: (turn: string) => backups.restore(rootNow(), turn, machine.trash),
+    restore: (turn: string) => oneByOne(() => backups.restore(rootNow(), turn, machine.trash)),
     relative: (path: string) => relOf(rootNow(), exists(path) ? realpath(path) : path),
     resolve: (path: unknown, rootAllowed = false) => resolveInside(rootNow(), path, { rootAllowed }),
+  }
+}
+
+async function isBinary(path: string): Promise<boolean> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(TEXT_PROBE_BYTES), 0, TEXT_PROBE_BYTES, 0)
+    return buffer.subarray(0, bytesRead).includes(0)
+  } finally {
+    await file.close()
   }
 }
 

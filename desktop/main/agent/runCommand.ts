@@ -7,7 +7,7 @@ import type { AgentTask, FileChange, HandsMachine, ToolAnswer } from './hands'
 import { runShell } from './runShell'
 import { stageCopies } from './stageCopies'
 import { type Touched, type TurnBackups, turnFolder } from './turnBackups'
-import { relOf, resolveInside } from './workspacePaths'
+import { realpath, relOf, resolveInside } from './workspacePaths'
 
 const SNAPSHOT_FILES = 20_000
 
@@ -27,16 +27,17 @@ export async function runCommand(
   const command = asString(input.command)
   if (command.trim() === '') throw new Error('no command')
   const stageDir = join(turnFolder(root, turn), `stage-${task.id.replace(/\W/g, '')}`)
-  if (!(await machine.canRunCommands())) throw new Error('run_command is not available for this member')
-  const folder = resolveInside(root, asString(input.cwd), { rootAllowed: true })
-  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!(await machine.canRunCommands(task))) throw new Error('run_command is not available for this member')
+  const asked = resolveInside(root, asString(input.cwd), { rootAllowed: true })
+  if (!statSync(asked, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`${input.cwd} is not a folder`)
   }
-  const cwd = relOf(root, folder)
+  const cwd = relOf(root, asked)
   if (machine.askFirst() && !(await machine.ask(task, command, cwd))) {
     throw new Error('the member refused to run this command')
   }
 
+  const folder = realpath(asked) // the command may change where links lead
   try {
     const before = await snapshot(folder)
     const isSmall = before.size <= SNAPSHOT_FILES
@@ -49,17 +50,17 @@ export async function runCommand(
     const copyOf = (path: string) => (staged.has(path) ? { staged: join(stageDir, path) } : {})
     const note = (path: string, change: FileChange['change']) =>
       changes.push({ path: cwd ? `${cwd}/${path}` : path, change })
+    // What is gone comes first: a file may stand where its folder was, and must not count as all that was in it.
+    for (const path of before.keys()) {
+      if (!after.has(path) && staged.has(path)) touched.push({ place: join(folder, path), ...copyOf(path) })
+    }
     for (const [path, stamp] of after) {
       const known = before.get(path)
       if (known === stamp) continue
       touched.push({ place: join(folder, path), ...(known === undefined ? { absent: true } : copyOf(path)) })
       note(path, known === undefined ? 'created' : 'modified')
     }
-    for (const path of before.keys()) {
-      if (after.has(path)) continue
-      if (staged.has(path)) touched.push({ place: join(folder, path), ...copyOf(path) })
-      note(path, 'trashed')
-    }
+    for (const path of before.keys()) if (!after.has(path)) note(path, 'trashed')
     await backups.backUp(root, turn, touched)
     const { exitCode, output } = run
     return { ok: true, json: { exitCode, seconds: Math.round(run.seconds * 10) / 10, output, cwd }, changes }

@@ -44,6 +44,7 @@ export function runShell(
       if (done) return
       done = true
       clearTimeout(timer)
+      process.off('exit', endWithUs)
       for (const stream of [child?.stdout, child?.stderr]) stream?.destroy()
       if (scriptFile) rmSync(scriptFile, { force: true })
       if (killed) output.add(`\n[killed after ${timeoutSeconds} s]`)
@@ -54,6 +55,8 @@ export function runShell(
       output.add(messageOf(error))
       finish(CANNOT_START)
     }
+    // It leads a group of its own, and its time-out ends with this process.
+    const endWithUs = () => kill(child!)
     function stop() {
       killed = true
       kill(child!)
@@ -89,6 +92,7 @@ export function runShell(
       stream?.on('data', (piece: Buffer) => output.add(decoder.write(piece)))
       stream?.on('end', () => output.add(decoder.end()))
     }
+    process.on('exit', endWithUs)
     child.on('error', cannotStart)
     child.on('close', finish)
     timer = setTimeout(stop, timeoutSeconds * 1000)
@@ -118,7 +122,7 @@ export function tail(length: number) {
       text += piece
       if (text.length > 2 * length) text = text.slice(-length)
     },
-    text: () => text.slice(-length),
+    text: () => text.slice(-length).replace(/^[\uDC00-\uDFFF]/, ''), // half a character
   }
 }
 

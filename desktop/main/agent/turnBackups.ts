@@ -7,7 +7,7 @@ import { asList, isRecord } from '../../../shared/narrow'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { slots } from '../base/turns'
 import { cloneDir, cloneFile } from '../projects/cloneFiles'
-import { BACKUPS, exists, Refused, realpath, relOf, resolveInside } from './workspacePaths'
+import { BACKUPS, changedPlace, exists, Refused, realpath, relOf } from './workspacePaths'
 
 export type TurnEntry =
   { path: string; kind: 'absent' } | { path: string; kind: 'file' | 'dir'; copy: string }
@@ -85,8 +85,9 @@ export function createTurnBackups() {
   ): Promise<string[]> {
     const folder = turnFolder(root, turn)
     return inTurn(folder, async () => {
-      const manifest = readManifest(folder) ?? { entries: [] }
-      if (manifest.restored || manifest.entries.length === 0) return []
+      const manifest = readManifest(folder)
+      if (!manifest && exists(join(folder, MANIFEST))) throw new Error(`the list of ${turn} cannot be read`)
+      if (!manifest || manifest.restored || manifest.entries.length === 0) return []
       const copyOf = (entry: TurnEntry) =>
         entry.kind === 'absent' ? null : join(folder, 'files', entry.copy)
       const isLost = (entry: TurnEntry) => {
@@ -132,7 +133,7 @@ function isFolder(path: string): boolean {
 
 function allowed(root: string, path: string): string | null {
   try {
-    return resolveInside(root, path)
+    return changedPlace(root, path)
   } catch (error) {
     if (error instanceof Refused) return null
     throw error

@@ -2,7 +2,7 @@
 // told.
 
 import { lstatSync, realpathSync } from 'node:fs'
-import { dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
+import { basename, dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/platform'
 import { ADMIN_DIR } from '../projects/projectFolders'
 
@@ -98,6 +98,10 @@ export function resolveInside(
 ): string {
   const names = workspaceParts(path)
   if (names.length === 0 && !rootAllowed) throw new Refused('the workspace itself cannot be changed')
+  return placeInside(root, names, path)
+}
+
+function placeInside(root: string, names: string[], path: unknown): string {
   const realRoot = realpath(root)
   const place = normalize(join(realRoot, ...names))
 
@@ -109,11 +113,24 @@ export function resolveInside(
   } catch {
     throw new Refused(`${path} goes through a broken link`)
   }
-  const inside = insideRoot(realRoot, real)
+  // With the names that are still to be made: a link to the root itself leads to own folders that are not there yet.
+  const inside = insideRoot(realRoot, join(real, relative(nearest, place)))
   if (!inside) throw new Refused(`${path} is outside the workspace`)
   const own = ownFolder(inside[0]) ?? (underBackups(realRoot, real) ? ownFolder(BACKUPS) : null)
   if (own) throw new Refused(own)
   return place
+}
+
+/**
+ * A place that a tool changed, read from the list of a turn. Only the way to it must stay inside: what stands there
+ * now may be a link to anywhere, and a command may have used names that no tool takes.
+ */
+export function changedPlace(root: string, path: string): string {
+  const names = path.split('/')
+  if (names.some(name => ['', '.', '..'].includes(name))) throw new Refused(`${path} leaves the workspace`)
+  const own = ownFolder(names[0])
+  if (own) throw new Refused(own)
+  return join(placeInside(root, names.slice(0, -1), path), names.at(-1)!)
 }
 
 export const relOf = (root: string, path: string): string =>
@@ -125,3 +142,6 @@ export function contentPlace(place: string): string {
   const parent = dirname(place)
   return parent === place ? place : join(contentPlace(parent), place.slice(parent.length))
 }
+
+/** The one name of a place that links on the way give several. A link at the place itself stays the link. */
+export const ownPlace = (place: string): string => join(contentPlace(dirname(place)), basename(place))
