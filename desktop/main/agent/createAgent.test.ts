@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -20,7 +20,16 @@ afterEach(() => {
 type Next = { status?: number; task?: JsonRecord | null; runs?: string[] }
 
 /** A server that hands out what a test gives it, and notes the answers. */
-function open({ ask = false, versions }: { ask?: boolean; versions?: RunVersions } = {}) {
+function open({
+  ask = false,
+  versions,
+  right,
+}: {
+  ask?: boolean
+  versions?: RunVersions
+  /** The server tells the member's rights only then. */
+  right?: Promise<void>
+} = {}) {
   const nexts: ((next: Next) => void)[] = []
   const given: Next[] = []
   const posted = new Map<string, JsonRecord>()
@@ -30,7 +39,10 @@ function open({ ask = false, versions }: { ask?: boolean; versions?: RunVersions
   const agent = createAgent({
     async call(method, path, body) {
       paths.push(`${method} ${path}`)
-      if (path === '/api/me') return { status: 200, json: { member: { runCommands: true } } }
+      if (path === '/api/me') {
+        await right
+        return { status: 200, json: { member: { runCommands: true } } }
+      }
       if (path.startsWith('/api/agent/next')) {
         const next = given.shift() ?? (await new Promise<Next>(resolve => nexts.push(resolve)))
         const { status = 200, task = null, runs = [] } = next
@@ -120,6 +132,27 @@ test('the question of a stopped run goes, and holds nobody back', async () => {
   await vi.waitFor(() => expect(posted.get('3')?.error).toBe('the member refused to run this command'))
   expect(existsSync(join(root, 'f'))).toBe(true)
   give({ runs: [] })
+})
+
+test('a stopped run begins no command, and what one still does is undone with its turn', async () => {
+  let tellRight = () => {}
+  const { agent, give, posted, paths } = open({ right: new Promise(resolve => (tellRight = resolve)) })
+  agent.wakeHands()
+  give({ task: task('1', 'run_command', { command: 'echo > late' }), runs: ['a'] })
+  await vi.waitFor(() => expect(paths).toContain('GET /api/me'))
+  give({ task: task('2', 'list_files', {}, 'b'), runs: ['b'] })
+  await vi.waitFor(() => expect(paths.filter(path => path.includes('next'))).toHaveLength(3))
+  tellRight()
+  await vi.waitFor(() => expect(posted.get('2')).toEqual({ ok: true, text: '(empty)' }))
+
+  const command = 'echo > begun; while [ ! -e go ]; do sleep 0.02; done; echo > end'
+  give({ task: task('3', 'run_command', { command }, 'b'), runs: ['b'] })
+  await vi.waitFor(() => expect(existsSync(join(root, 'begun'))).toBe(true))
+  give({ runs: [] })
+  const undone = agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')
+  writeFileSync(join(root, 'go'), '')
+  expect(await undone).toBe(true)
+  expect(readdirSync(root)).toEqual(['.lumaquill'])
 })
 
 test('failures are waited out, and a wake during a pass gives one more', async () => {

@@ -285,7 +285,10 @@ test('effects of one title that are made at once get folders of their own, each 
   const { id } = JSON.parse(textOf('Effects/Copy/effect.json')) as { id: string }
   expect((copy.json as { id: string }).id).toBe(id)
   expect(id).not.toBe((made[0]!.json as { id: string }).id)
-  expect((await call('copy', { from: 'Effects', to: 'Effects/Copy/in' }, 'chat:3')).ok).toBe(false)
+  symlinkSync('Copy', join(root, 'Effects/link'))
+  const inItself = await call('copy', { from: 'Effects/Copy', to: 'Effects/link/src/in' }, 'chat:3')
+  expect(inItself.error).toBe('Effects/link/src/in lies in Effects/Copy')
+  rmSync(join(root, 'Effects/link'))
   await restore('chat:2')
   expect(readdirSync(join(root, 'Effects'))).toHaveLength(2)
 })

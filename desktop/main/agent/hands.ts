@@ -24,7 +24,7 @@ import { editedFile } from './editFile'
 import { listing } from './folderWalks'
 import { runCommand } from './runCommand'
 import { clone, createTurnBackups } from './turnBackups'
-import { contentPlace, exists, ownPlace, realpath, relOf, resolveInside } from './workspacePaths'
+import { contentPlace, exists, insideRoot, ownPlace, realpath, relOf, resolveInside } from './workspacePaths'
 
 export type AgentTask = {
   id: string
@@ -165,7 +165,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
 
     async copy(root, task) {
       const { from, to, fromPath, toPath } = way(root, task)
-      if (`${toPath}/`.startsWith(`${fromPath}/`))
+      if (insideRoot(contentPlace(from), ownPlace(to)))
         throw new Error(`${task.input.to} lies in ${task.input.from}`)
       await keep(root, task, to)
       const isEffect = isFolder(from) && existsSync(join(from, EFFECT_META))
