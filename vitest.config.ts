@@ -1,6 +1,7 @@
+import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 
-const frameworkFile = (name: string) => new URL(`./film/${name}.ts`, import.meta.url).pathname
+const frameworkFile = (name: string) => fileURLToPath(new URL(`./film/${name}.ts`, import.meta.url))
 
 export default defineConfig({
   resolve: {

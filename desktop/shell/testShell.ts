@@ -6,10 +6,9 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { vi } from 'vitest'
 import { attachApp } from '../../tests/drive'
+import { repoDir } from '../../tools/build'
 import { createShell } from './createShell'
 import type { Shell, WindowOptions } from './shell'
-
-const source = (name: string) => new URL(name, import.meta.url).pathname
 
 export const windowOptions = (pageDir: string): WindowOptions => ({
   title: 'Test',
@@ -32,7 +31,7 @@ export function writePage(dir: string, script: string) {
 
 export const buildBridge = (builtDir: string) =>
   build({
-    entryPoints: [source('../bridge/installBridge.ts')],
+    entryPoints: [join(repoDir, 'desktop/bridge/installBridge.ts')],
     outfile: join(builtDir, 'bridge.js'),
     bundle: true,
     logLevel: 'error',
