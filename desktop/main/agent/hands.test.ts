@@ -148,6 +148,9 @@ describe('undo', () => {
     put('a/y', 'by hand')
     expect(await restore('chat:1')).toEqual([])
     expect(textOf('a/y')).toBe('by hand')
+    await call('write_file', { path: 'a/y', content: 'tried again' })
+    expect(await restore('chat:1')).toEqual(['a/y'])
+    expect(textOf('a/y')).toBe('by hand')
   })
 
   test('loses no entry of tools that work side by side', async () => {
@@ -173,7 +176,7 @@ describe('undo', () => {
     const second = join(root, '.lumaquill/turns/chat-2')
     writeFileSync(join(second, 'manifest.json'), '{"entr')
     await call('write_file', { path: 'folder/a', content: 'c' }, 'chat:2')
-    const aside = readdirSync(second).find(name => name.startsWith('files-without-list'))!
+    const aside = readdirSync(second).find(name => name.startsWith('files-before'))!
     expect(readFileSync(join(second, aside, '1'), 'utf8')).toBe('a')
   })
 

@@ -157,10 +157,11 @@ const isEntry = (entry: unknown): entry is TurnEntry =>
 
 function openManifest(folder: string): TurnManifest {
   const manifest = readManifest(folder)
-  if (manifest) return manifest
-  // Without its list nobody can tell what the copies are of, but they may be all that is left of somebody's work.
+  if (manifest && !manifest.restored) return manifest
+  // A message that was undone may be tried again in the same turn: that is another thing to undo. And without its
+  // list nobody can tell what the copies are of, but they may be all that is left of somebody's work.
   if (exists(join(folder, MANIFEST)) && filesIn(folder).length > 0) {
-    renameSync(join(folder, 'files'), join(folder, `files-without-list-${Date.now()}`))
+    renameSync(join(folder, 'files'), join(folder, `files-before-${Date.now()}`))
   }
   return { entries: [] }
 }
