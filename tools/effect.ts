@@ -1,15 +1,21 @@
-// Looks at one effect folder, or builds it, without starting the application:
+// Looks at one effect folder, builds it or draws a frame of its first cue, without starting the application:
 //   npx tsx tools/effect.ts info <folder>
 //   npx tsx tools/effect.ts build <folder>
+//   npx tsx tools/effect.ts draw <folder> <picture.png> [frame]
 
+import { writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { CONTENT, EFFECT_META, readEffectFile, TEMPLATE } from '../desktop/main/effects/effectFiles'
+import { showFitted } from '../desktop/main/effects/effectStage'
+import { createGalleryResponse } from '../desktop/main/effects/galleryResponse'
 import { describeKey, isChanged, sourceFiles, sourceHash } from '../desktop/main/effects/sourceHash'
+import { createStage } from '../desktop/main/effects/stage'
 import { createEffectBuild } from '../shared/effectBuild'
-import { INVALID_META, isCue, metaOf } from '../shared/effectFormat'
+import { DEFAULT_CANVAS, INVALID_META, isCue, metaOf, stillFrame } from '../shared/effectFormat'
 import { asList, isRecord } from '../shared/narrow'
 import { holdsOf } from '../shared/vocabulary'
 import { repoDir } from './build'
+import { startOffscreenPages } from './offscreenPages'
 
 function jsonOf(folder: string, name: string): unknown {
   const file = readEffectFile(folder, name)
@@ -47,10 +53,29 @@ async function build(folder: string) {
   if (!ok) process.exitCode = 1
 }
 
-const [command, folder] = process.argv.slice(2)
+async function draw(folder: string, picture: string, frame?: string) {
+  await build(folder)
+  const content = jsonOf(folder, CONTENT)
+  const cue = isRecord(content) ? asList(content.cues).find(isCue) : undefined
+  if (!cue) throw new Error(`${CONTENT} has no cue to draw`)
+  const { followClock } = createEffectBuild(repoDir)
+  const { galleryResponse } = createGalleryResponse({ find: () => ({ dir: folder }), followClock })
+  const pages = await startOffscreenPages(galleryResponse)
+  try {
+    const stage = await createStage(pages)(DEFAULT_CANVAS.width, DEFAULT_CANVAS.height)
+    await stage.load('ry://gallery/effect/live/index.html?export')
+    const { frames, fps } = await showFitted(stage, cue)
+    writeFileSync(picture, await stage.draw(frame ? Number(frame) : stillFrame(frames, fps, false)))
+  } finally {
+    await pages.close()
+  }
+}
+
+const [command, folder, picture, frame] = process.argv.slice(2)
 if (folder && command === 'info') info(resolve(folder))
 else if (folder && command === 'build') await build(resolve(folder))
+else if (folder && command === 'draw' && picture) await draw(resolve(folder), resolve(picture), frame)
 else {
-  console.error('Usage: npx tsx tools/effect.ts info|build <effect folder>')
+  console.error('Usage: npx tsx tools/effect.ts info|build|draw <effect folder>')
   process.exitCode = 2
 }

@@ -23,7 +23,7 @@ const TYPES: Record<string, string> = {
 const AREAS = ['live', 'public', 'preview']
 
 export function createGalleryResponse(deps: {
-  find: (id: string) => Effect | null
+  find: (id: string) => Pick<Effect, 'dir'> | null
   /** The script that lets a host lead the player by its clock. */
   followClock: () => Promise<string>
 }) {
