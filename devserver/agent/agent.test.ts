@@ -139,12 +139,17 @@ test('a stopped turn drops its tools at once, costs nothing, and can be tried ag
     }
     const first = (await client.get('/api/agent/next')).json
     expect(first.runs).toEqual([{ run: message.run }])
+    const found = { ok: true, text: '{"id": "p_a"}' }
+    await client.post(`/api/agent/tasks/${(first.task as Task).id}`, found)
+    const command = (await client.get('/api/agent/next')).json.task as Task
+    expect(command.tool).toBe('run_command')
     const waiting = client.get('/api/agent/next')
     await client.post(`${chat}/${message.id}/stop`)
     expect((await waiting).json).toEqual({ task: null, runs: [] })
-    expect((await client.post(`/api/agent/tasks/${(first.task as Task).id}`, { ok: true })).status).toBe(200)
+    expect((await client.post(`/api/agent/tasks/${command.id}`, { ok: true })).status).toBe(200)
     expect(await messagesOf(client)).toMatchObject([
-      { id: message.id, status: 'failed', endReason: 'stopped' },
+      // What the command changed until then can be taken back.
+      { id: message.id, status: 'failed', endReason: 'stopped', agent: { canUndo: true } },
     ])
     expect((await client.get('/api/credits')).json.balance).toBe(540)
 

@@ -302,10 +302,10 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
   }
 }
 
-const factsOf = ({ turn, id, changes, commands, events, effect }: Run): AgentFacts => ({
+const factsOf = ({ turn, id, changes, commands, events, effect, isCutShort = false }: Run): AgentFacts => ({
   turn,
   run: id,
-  canUndo: changes.length > 0,
+  canUndo: changes.length > 0 || isCutShort,
   attached: [],
   changes,
   commands,

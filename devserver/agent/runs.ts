@@ -33,6 +33,8 @@ export type Run = {
   events: ChatEvent[]
   changes: FileChange[]
   commands: string[]
+  /** It ended during a command: nobody will tell what that one changed. */
+  isCutShort?: boolean
   imageTypes: string[]
 }
 
@@ -123,6 +125,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       clearInterval(watch)
       const outcome =
         gone.signal.aborted && !signal.aborted ? { status: 'failed' as const, code: 'mac-gone' } : result
+      run.isCutShort = entry.tasks.some(task => task.isHandedOut && task.tool === 'run_command')
       Object.assign(run, outcome, { events: entry.events.map(({ kind, text }) => ({ kind, text })) })
       live.delete(run.id)
       runs.put(run)
