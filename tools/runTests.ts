@@ -32,11 +32,21 @@ export async function runTests(args: string[]): Promise<number> {
     { quiet: false },
   )
   const failedChecks = checks.filter(check => check.exitCode !== 0).map(check => check.name)
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(resultFile, 'utf8'))
+  const { numPassedTests, numFailedTests, testResults } = JSON.parse(
+    readFileSync(resultFile, 'utf8'),
+  ) as Results
+  // A file that could not even be loaded has no tests to fail.
+  const broken = testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0)
   if (failedChecks.length > 0) console.log(`Failed before the tests: ${failedChecks.join(', ')}`)
   console.log(`${Math.round((Date.now() - startedMs) / 1000)} s in all`)
-  console.log(`${numPassedTests} passed, ${numFailedTests} failed`)
+  console.log(`${numPassedTests} passed, ${numFailedTests + broken.length} failed`)
   return tests.exitCode || (failedChecks.length > 0 ? 1 : 0)
+}
+
+type Results = {
+  numPassedTests: number
+  numFailedTests: number
+  testResults: { status: string; assertionResults: unknown[] }[]
 }
 
 function run(program: string, args: string[], { quiet }: { quiet: boolean }) {
