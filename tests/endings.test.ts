@@ -2,14 +2,15 @@
 
 import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { type DrivenApp, freshHome, startApp } from './drive'
 
-let home = ''
-beforeEach(() => {
-  home = freshHome()
+const home = freshHome()
+let app: DrivenApp
+afterAll(async () => {
+  await app.close()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
-afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
 
 const processesOf = (text: string) =>
   execFileSync('ps', ['-ww', '-eo', 'pid,args'], { encoding: 'utf8' })
@@ -32,7 +33,7 @@ const endings: [string, (app: DrivenApp) => Promise<unknown> | void][] = [
 ]
 
 test('each way to end leaves nothing running, and the next start works', async () => {
-  let app = await startApp({ home })
+  app = await startApp({ home })
   for (const [how, end] of endings) {
     await app.page.evaluate(text => localStorage.setItem('lumaquill.test', text), how)
     await end(app)
