@@ -78,6 +78,7 @@ test('pushes arrive before the answer they precede, and a reloaded page is anoth
   const oldPage = calls[0]!.page
   expect(shell.windows.ofPage(oldPage)).toBe(test1.window)
   await page.reload()
+  await page.evaluate(() => lumaquill.segments('p')) // answered, so it listens
   shell.bridge.push('progress', { id: 'p', step: 's', progress: 0.1 }, oldPage)
   shell.bridge.push('progress', { id: 'p', step: 's', progress: 0.9 })
   await page.waitFor('heard.length > 0')
