@@ -5,7 +5,7 @@ const frameworkFile = (name: string) => fileURLToPath(new URL(`./film/${name}.ts
 
 export default defineConfig({
   resolve: {
-    alias: { '@remotion/player': frameworkFile('player'), remotion: frameworkFile('remotion') },
+    alias: { '@remotion/player': frameworkFile('remotionPlayer'), remotion: frameworkFile('remotion') },
   },
   test: {
     // Long enough for the busiest machine: only what hangs should ever run into these.

@@ -163,7 +163,7 @@ const bundleOptions = (filmDir: string) =>
       react: packageDir('react'),
       'react-dom': packageDir('react-dom'),
       remotion: join(filmDir, 'remotion.ts'),
-      '@remotion/player': join(filmDir, 'player.ts'),
+      '@remotion/player': join(filmDir, 'remotionPlayer.ts'),
     },
     nodePaths: [dirname(packageDir('react'))],
     define: { 'process.env.NODE_ENV': '"production"' },

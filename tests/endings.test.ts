@@ -3,7 +3,7 @@
 import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
-import { type DrivenApp, freshHome, startApp } from './drive'
+import { type DrivenApp, freshHome, startApp } from '../tools/drive'
 
 const home = freshHome()
 let app: DrivenApp

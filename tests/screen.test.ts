@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { onPath } from '../desktop/shell/chromium/findBrowser'
-import { freshHome, startApp } from './drive'
+import { freshHome, startApp } from '../tools/drive'
 
 test.runIf(onPath('Xvfb'))(
   'on a screen the window keeps its smallest size and ends with its last tab',

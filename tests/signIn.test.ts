@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type TestServer, withServer } from '../devserver/testServer'
-import { type DrivenApp, withApp } from './drive'
+import { type DrivenApp, withApp } from '../tools/drive'
 
 /** Chooses an account on the browser page that the application opened, and answers the code shown there. */
 async function approveInBrowser(app: DrivenApp, server: TestServer, account: string): Promise<string> {

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { type TestServer, withServer } from '../devserver/testServer'
 import type { JsonRecord } from '../shared/narrow'
 import { buildDir } from '../tools/build'
-import { type DrivenApp, freshHome, homeEnvironment, startApp } from './drive'
+import { type DrivenApp, freshHome, homeEnvironment, startApp } from '../tools/drive'
 
 const shows = (app: DrivenApp, uiId: string) =>
   app.page.waitFor(`document.querySelector('[data-ui-id="${uiId}"]') !== null`, uiId)

@@ -1,6 +1,6 @@
 import { cpSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { scaffold } from '../desktop/main/effects/newEffect'
+import { scaffold } from '../desktop/main/effects/library/newEffect'
 import { effectsDir } from '../desktop/main/projects/projectFolders'
 import { repoDir } from './build'
 

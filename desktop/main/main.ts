@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url'
 import { version } from '../../package.json'
 import { createShell } from '../shell/createShell'
-import { readMockup } from './frame/mockup'
-import { start } from './start'
+import { readMockup } from './start/mockup'
+import { start } from './start/start'
 
 const inBuild = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { control, isShown, press, show } from '../../desktop/renderer/src/testPage'
+import { control, isShown, press, show } from '../../desktop/renderer/src/state/testPage'
 import { storeOf, useSidebarFold } from './foldStore'
 import { SidebarGroup, SidebarGroupTitle } from './SidebarGroup'
 import { SidebarNav } from './SidebarNav'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { control, pressKey, show } from '../../desktop/renderer/src/testPage'
+import { control, pressKey, show } from '../../desktop/renderer/src/state/testPage'
 import { readWidth, sidebarMax, useSidebarSize } from './columnWidths'
 import { clamp } from './ResizableDivider'
 import { ResizableSidebar } from './ResizableSidebar'

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { linesOf } from '../../desktop/main/media/captionLines'
 import { ffmpegPath, run } from '../../desktop/main/media/ffmpeg'
-import { createProjectExport } from '../../desktop/main/media/projectExport'
+import { createProjectExport } from '../../desktop/main/projects/projectExport'
 import type { BenchRows } from '../benchRow'
 
 const timed = async (work: () => unknown) => {

@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { OffscreenPage } from '../../desktop/shell/shell'
-import { freshHome, startApp } from '../../tests/drive'
 import type { BenchRow, BenchRows } from '../benchRow'
+import { freshHome, startApp } from '../drive'
 import { startOffscreenPages } from '../offscreenPages'
 
 const CALLS = 500

@@ -3,8 +3,8 @@ import { browserFlags } from '../../desktop/shell/chromium/browserFlags'
 import { startBrowser } from '../../desktop/shell/chromium/devtools'
 import { findBrowser } from '../../desktop/shell/chromium/findBrowser'
 import { startDevserver } from '../../devserver/start'
-import { freshHome, startApp } from '../../tests/drive'
 import type { BenchRows } from '../benchRow'
+import { freshHome, startApp } from '../drive'
 
 async function seconds(work: () => Promise<unknown>): Promise<number> {
   const startedMs = performance.now()

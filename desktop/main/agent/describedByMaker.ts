@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import { infoOf } from '../../../shared/effectFormat'
 import { keywordsFrom } from '../../../shared/vocabulary'
-import { readMeta, writeEffectMeta } from '../effects/effectFiles'
-import { describeKey } from '../effects/sourceHash'
+import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
+import { describeKey } from '../effects/library/sourceHash'
 
 /** Writes the keywords at the end of the maker's answer into the effect. False when it holds none. */
 export function describedByMaker(dir: string, title: string, answer: string): boolean {

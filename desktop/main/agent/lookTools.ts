@@ -8,7 +8,7 @@ import { asList, asString, isRecord, type JsonRecord } from '../../../shared/nar
 import type { GalleryRead } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
 import { slots } from '../base/turns'
-import type { OpenStage } from '../effects/stage'
+import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import { videoMeta } from '../media/probe'
 import { readMeta } from '../projects/projectFolders'

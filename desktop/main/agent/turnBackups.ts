@@ -4,9 +4,9 @@ import { type Dirent, lstatSync, readdirSync, renameSync, statSync } from 'node:
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
+import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { cloneDir, cloneFile } from '../projects/cloneFiles'
 import { BACKUPS, changedPlace, exists, Refused, realpath, relOf } from './workspacePaths'
 
 export type TurnEntry =

@@ -11,8 +11,8 @@ import {
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { readMeta } from './effectFiles'
-import { sourceHash } from './sourceHash'
+import { readMeta } from './library/effectFiles'
+import { sourceHash } from './library/sourceHash'
 import { testLibrary } from './testLibrary'
 
 const dataOf = (effects: { dir: string }[]) => effects.map(({ dir }) => basename(dir))

@@ -7,8 +7,8 @@ import type { EffectOrigin } from '../../../shared/effectFormat'
 import type { JsonRecord } from '../../../shared/narrow'
 import type { Shell } from '../../shell/shell'
 import { createEffects, type EffectsDeps } from './createEffects'
-import { readMeta, writeEffectFile, writeEffectMeta } from './effectFiles'
-import { newEffect } from './newEffect'
+import { readMeta, writeEffectFile, writeEffectMeta } from './library/effectFiles'
+import { newEffect } from './library/newEffect'
 
 export const repoDir = fileURLToPath(new URL('../../..', import.meta.url))
 

@@ -3,8 +3,9 @@ import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import type { Hub } from '../../bridge/contract'
+import { cloneDir, cloneFile } from '../base/cloneFiles'
+import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
-import { cloneDir, cloneFile } from './cloneFiles'
 import { clearParts, newPart } from './hiddenParts'
 import {
   byName,
@@ -21,7 +22,6 @@ import {
 } from './projectFolders'
 import { bornMs, type ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
-import { freeDir } from './safeName'
 import type { Sync, SyncDeps } from './syncProjects'
 
 export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i

@@ -17,11 +17,11 @@ import { basename, dirname, extname, join, relative, sep } from 'node:path'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import { IS_WINDOWS } from '../../../shared/platform'
 import type { FolderEntry, FolderListing, RenameAnswer } from '../../bridge/contract'
+import { cloneDir } from '../base/cloneFiles'
 import { writeAtomic } from '../base/jsonFiles'
+import { freeFile, isSameItem, isTaken } from '../base/safeName'
 import { decode } from '../media/importedSubtitles'
-import { cloneDir } from './cloneFiles'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
-import { freeFile, isSameItem, isTaken } from './safeName'
 
 const LOCKED = [META, RESULT, 'font.json', 'source']
 const DEPTH = 8

@@ -2,8 +2,8 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { freeDir, safeName } from '../base/safeName'
 import { isInside, leftovers, readMeta, scan } from './projectFolders'
-import { freeDir, safeName } from './safeName'
 
 const dir = mkdtempSync(join(tmpdir(), 'folders-'))
 afterAll(() => rmSync(dir, { recursive: true }))

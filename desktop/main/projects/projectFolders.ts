@@ -5,7 +5,7 @@ import { IS_WINDOWS } from '../../../shared/platform'
 import type { Hub } from '../../bridge/contract'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { isProjectId } from '../base/projectIds'
-import { freeDir } from './safeName'
+import { freeDir } from '../base/safeName'
 
 export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
 export const EFFECTS_DIR = 'Effects'

@@ -3,9 +3,9 @@ import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/contract'
+import { fileMemo } from '../base/fileMemo'
 import { writeAtomic } from '../base/jsonFiles'
 import { HOWTO, isProjectId } from '../base/projectIds'
-import { fileMemo } from './fileMemo'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
 export type PendingRecord = {

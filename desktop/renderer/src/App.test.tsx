@@ -2,10 +2,10 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ServerAnswer } from '../../bridge/contract'
-import { KEPT, writeKept } from './kept'
-import { forgetMember } from './member'
-import { setState } from './store'
-import { fakeBridge, show } from './testPage'
+import { setState } from './state/appState'
+import { KEPT, writeKept } from './state/kept'
+import { forgetMember } from './state/member'
+import { fakeBridge, show } from './state/testPage'
 
 vi.mock('./frame/Shell', () => ({ Shell: () => 'shell' }))
 vi.mock('./sign-in/Login', () => ({ Login: () => 'sign-in' }))

@@ -1,11 +1,11 @@
 // The root of the page: settles preferences and member once, then shows the sign-in screen or the shell.
 import { useEffect } from 'react'
-import { bridge } from './bridge'
 import { Shell } from './frame/Shell'
-import { askMe, keptMember, watchServer } from './member'
 import { Login } from './sign-in/Login'
-import { getState, setState, useStore } from './store'
-import { useLang } from './words/useStrings'
+import { getState, setState, useStore } from './state/appState'
+import { bridge } from './state/bridge'
+import { useLang } from './state/lang'
+import { askMe, keptMember, watchServer } from './state/member'
 
 /** A network that swallows calls must not keep the window empty: the answer may still come later. */
 const LONGEST_EMPTY_MS = 3000

@@ -2,8 +2,8 @@
 import { act } from 'react'
 import { expect, test } from 'vitest'
 import { type AiChoices, type AiPick, resolvePick } from '../../../../kits/ai-api/aiPick'
-import { setState } from '../store'
-import { control, fakeBridge, isShown, pressKey, show } from '../testPage'
+import { setState } from '../state/appState'
+import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { AiPicker } from './AiPicker'
 import { storedAi, useChatAi } from './chatAi'
 

@@ -7,8 +7,8 @@ import {
   resolvePick,
   storedPick,
 } from '../../../../kits/ai-api/aiPick'
-import { api } from '../api'
-import { useStore } from '../store'
+import { api } from '../state/api'
+import { useStore } from '../state/appState'
 
 /** Finding, extracting and making effects, adding them to a video, and the chat itself. */
 export type AiKind = 'chat' | 'segments' | 'extract' | 'add'

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { lightOven, ovenLit } from '../projects/marks'
-import { control, isShown, press, pressKey, show } from '../testPage'
+import { lightOven, ovenLit } from '../state/projectMarks'
+import { control, isShown, press, pressKey, show } from '../state/testPage'
 import { extractCourse, FIND, findCourse, findPictureCourse, makeCourse } from './courses'
 import { JobDone } from './JobDone'
 import { coverLeft, extractGrid, grownCell, searchCell, searchGrid, searchMoment, sweepAt } from './mosaic'

@@ -1,5 +1,5 @@
 // Work on a project is told as a meal in the making. A course stands for each step of the core or the server.
-import type { ProjectLocal } from '../projects/store'
+import type { ProjectLocal } from '../state/projects'
 import type { Strings } from '../words/tables'
 
 export type Course = keyof Strings['kitchen']['courses']

@@ -1,7 +1,7 @@
 // The pictures that the mosaics are made of. Their colours are read once for each grid: drawing a cell as one pixel of
 // a picture takes several times as long as filling it with a colour.
 import { useEffect, useRef, useState } from 'react'
-import { ryAddress } from '../bridge'
+import { ryAddress } from '../state/bridge'
 import type { Grid } from './mosaic'
 
 function loadPicture(src: string, readable = true): Promise<HTMLImageElement | null> {

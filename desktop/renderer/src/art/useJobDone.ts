@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { ovenLit, putOutOven } from '../projects/marks'
+import { ovenLit, putOutOven } from '../state/projectMarks'
 
 const CHEER_MS = 3000
 

@@ -1,7 +1,7 @@
 // The member's credits, as the server last told them.
-import { api } from '../api'
-import { createStore } from '../createStore'
-import { getState } from '../store'
+import { api } from '../state/api'
+import { getState } from '../state/appState'
+import { createStore } from '../state/createStore'
 import type { Strings } from '../words/tables'
 
 export type LedgerRow = {

@@ -4,15 +4,16 @@ import { ChevronRight, Plus } from 'lucide-react'
 import { Fragment, type ReactNode, useEffect, useMemo, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import type { Cue } from '../../../../shared/effectFormat'
+import { addChip } from '../chat/toChat'
 import { Button } from '../components/ui/button'
 import { Collapse } from '../lib/motion'
-import { addChip } from '../places'
+import { type TextField, textPlaces } from '../player/cueText'
 import { nameOf } from '../player/EffectPicker'
+import { fileNameOf, type PackTemplate } from '../player/pack'
 import { pickedNow, pickPlanNow, setPicked, setPickPlan, usePicked } from '../player/picks'
-import type { ChatChip } from '../store'
+import type { ChatChip } from '../state/appState'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
-import { type TextField, textPlaces } from './cueText'
 import {
   type DetailLine,
   type DetailWords,
@@ -22,7 +23,6 @@ import {
   numbersOf,
   pickPlan,
 } from './detail'
-import { fileNameOf, type PackTemplate } from './pack'
 
 const LONGEST_ID = 200
 const LONGEST_LABEL = 120

@@ -2,9 +2,9 @@
 // the pictures shows it in place of the effect.
 import { ExternalLink, Layers } from 'lucide-react'
 import { cn } from '../../../../kits/cn'
-import { ryAddress } from '../bridge'
+import { fileNameOf, galleryUrl, IMAGE, type PackType } from '../player/pack'
+import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
-import { fileNameOf, galleryUrl, IMAGE, type PackType } from './pack'
 
 export function GalleryModule(props: {
   project: string

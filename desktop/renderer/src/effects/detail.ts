@@ -2,8 +2,8 @@
 // an AI where in the effect's folder it stands; and the colours by which the picker tells the effect's things apart.
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import type { CuePath, PackTemplate } from '../player/pack'
 import type { PickPlan } from '../player/picks'
-import type { CuePath, PackTemplate } from './pack'
 
 export type LocationKey = { name: string; where: string; value: string }
 

@@ -3,8 +3,8 @@
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 import type { Word } from '../../../bridge/contract'
-import { CJK, isFlowerLine, type RowRecord, type Typed, textFields, withTyped } from './cueText'
-import { parseCues } from './pack'
+import { CJK, isFlowerLine, type RowRecord, type Typed, textFields, withTyped } from '../player/cueText'
+import { parseCues } from '../player/pack'
 
 export type FitLine = {
   id: string

@@ -10,9 +10,9 @@ import {
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { CreditsButton } from '../credits/CreditsButton'
-import { loginOf } from '../member'
 import { signOut } from '../settings/signOut'
-import { openSettings, useStore } from '../store'
+import { openSettings, useStore } from '../state/appState'
+import { loginOf } from '../state/member'
 import { useStrings } from '../words/useStrings'
 
 /** The foot of the sidebar. Both forms keep the same elements, so that folding it does not empty the credits. */

@@ -9,8 +9,8 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
+import { closeGuidePanel, GUIDE, openGuidePanel, useGuideOpen, useHowtoGuideHere } from '../guides/guidePanel'
 import { mod } from '../lib/platform'
-import { closeGuidePanel, GUIDE, openGuidePanel, useGuideOpen, useHowtoGuideHere } from '../places'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 

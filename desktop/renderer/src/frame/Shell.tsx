@@ -1,30 +1,25 @@
 // The frame of the window while a member is signed in: sidebar, page and chat, side by side.
 import { useEffect, useRef } from 'react'
 import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
-import { bridge } from '../bridge'
+import { AdminPage } from '../admin/AdminPage'
+import { Chat } from '../chat/Chat'
 import { ConfirmHost } from '../components/ui/confirm'
 import { refreshCredits } from '../credits/credits'
+import { Gallery } from '../gallery/Gallery'
+import { loadGallery } from '../gallery/store'
+import { HowtoChat, HowtoLayer, useOnHowto } from '../guides/howto'
 import { useFlip, useLeaving } from '../lib/motion'
-import { onBack } from '../member'
-import {
-  AdminPage,
-  Chat,
-  DropAnywhere,
-  Gallery,
-  HowtoChat,
-  HowtoLayer,
-  loadGallery,
-  loadProjects,
-  loadTaskRuns,
-  ProjectPage,
-  RunPage,
-  TasksPage,
-  UpdateRequired,
-  useOnHowto,
-  watchProgress,
-} from '../places'
+import { DropAnywhere } from '../projects/DropAnywhere'
+import { loadProjects, watchProgress } from '../projects/list/loadProjects'
+import { ProjectPage } from '../projects/ProjectPage'
+import { RunPage } from '../projects/RunPage'
 import { SettingsPage } from '../settings/SettingsPage'
-import { useStore } from '../store'
+import { useStore } from '../state/appState'
+import { bridge } from '../state/bridge'
+import { onBack } from '../state/member'
+import { TasksPage } from '../tasks/TasksPage'
+import { loadTaskRuns } from '../tasks/taskRuns'
+import { UpdateRequired } from '../updates/UpdateEntry'
 import { Sidebar } from './Sidebar'
 import { TopBar } from './TopBar'
 import { PAGE_MIN, useColumns } from './useColumns'

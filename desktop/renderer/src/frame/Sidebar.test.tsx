@@ -2,21 +2,21 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { Project } from '../../../bridge/contract'
-import { setState } from '../store'
-import { isShown, show } from '../testPage'
+import { setState } from '../state/appState'
+import { isShown, show } from '../state/testPage'
 
 const rowsDrawn = vi.hoisted(() => vi.fn())
 const page = vi.hoisted(() => ({ projects: [] as unknown[], local: {}, unseen: {} }))
-vi.mock('../places', () => ({
+vi.mock('../projects/list/ProjectMenu', () => ({ ProjectMenu: () => null }))
+vi.mock('../tasks/useWork', () => ({ useWork: () => new Map() }))
+vi.mock('../state/projects', () => ({ useProjects: () => page }))
+vi.mock('../state/projectMarks', () => ({
   HOWTO: 'howto',
   isPicture: () => false,
-  ProjectMenu: () => null,
   projectItem: () => {
     rowsDrawn()
     return {}
   },
-  useProjects: () => page,
-  useWork: () => new Map(),
 }))
 const { ProjectList } = await import('./Sidebar')
 

@@ -19,25 +19,29 @@ import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/
 import { SidebarNav, SidebarTitleBar } from '../../../../kits/sidebar-nav/SidebarNav'
 import { SidebarBadge, SidebarNote, SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
 import type { Project } from '../../../bridge/contract'
+import { useAdminPages } from '../admin/AdminPage'
 import { adminIcon, useAdminName } from '../admin/adminNames'
 import { LogoMark } from '../components/Logo'
-import { SIDEBAR_FOLDED } from '../kept'
+import { HowtoSection } from '../guides/howto'
+import { aiItemAttrs } from '../lib/aiItem'
 import { useFlip } from '../lib/motion'
 import { buttonsOverPage, isWindows, mod } from '../lib/platform'
+import { ProjectMenu } from '../projects/list/ProjectMenu'
 import {
-  aiItemAttrs,
-  HOWTO,
-  HowtoSection,
-  isPicture,
-  ProjectMenu,
-  projectItem,
-  Ring,
-  TasksRow,
-  useAdminPages,
-  useProjects,
-  useWork,
-} from '../places'
-import { openAdminPage, openProject, openSettings, openTab, type Place, setState, useStore } from '../store'
+  openAdminPage,
+  openProject,
+  openSettings,
+  openTab,
+  type Place,
+  setState,
+  useStore,
+} from '../state/appState'
+import { SIDEBAR_FOLDED } from '../state/kept'
+import { HOWTO, isPicture, projectItem } from '../state/projectMarks'
+import { useProjects } from '../state/projects'
+import { Ring } from '../tasks/progress'
+import { TasksRow } from '../tasks/TasksPage'
+import { useWork } from '../tasks/useWork'
 import { useStrings } from '../words/useStrings'
 import { Dock } from './Dock'
 import { RAIL } from './useColumns'

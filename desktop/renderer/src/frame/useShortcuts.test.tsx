@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest'
-import { type AppState, getState, setState } from '../store'
-import { control, pressKey, show } from '../testPage'
+import { type AppState, getState, setState } from '../state/appState'
+import { control, pressKey, show } from '../state/testPage'
 import { useShortcuts } from './useShortcuts'
 
 function Page({ dialogOpen = false }) {

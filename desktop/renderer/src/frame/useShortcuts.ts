@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { modKey } from '../lib/platform'
-import { type AppState, openSettings, type Place, setState } from '../store'
+import { type AppState, openSettings, type Place, setState } from '../state/appState'
 
 const PLACE_KEYS: Place[] = ['explore', 'mine', 'get', 'pic', 'add']
 

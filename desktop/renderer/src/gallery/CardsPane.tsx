@@ -12,7 +12,6 @@ import {
 } from 'react'
 import { cn } from '../../../../kits/cn'
 import type { ExportKind, ExportTask } from '../../../bridge/contract'
-import { bridge } from '../bridge'
 import { Button } from '../components/ui/button'
 import {
   DropdownMenu,
@@ -26,7 +25,8 @@ import {
 import { Segmented } from '../components/ui/segmented'
 import { Morph, useFlip } from '../lib/motion'
 import { percentUnderWay } from '../lib/percent'
-import { type ChatChip, useStore } from '../store'
+import { type ChatChip, useStore } from '../state/appState'
+import { bridge } from '../state/bridge'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
 import { type GalleryTab, OpenMineButton } from './cardParts'

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
 import { CARD_CHECKER } from '../player/checker'
-import { openTab } from '../store'
+import { openTab } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import { loadGallery } from './store'
 

@@ -3,9 +3,9 @@ import { FolderOpen, LoaderCircle, Sparkles, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
-import { bridge } from '../bridge'
+import { packScope, sendToChat } from '../chat/toChat'
 import { Button } from '../components/ui/button'
-import { packScope, sendToChat } from '../places'
+import { bridge } from '../state/bridge'
 import { useFailureOf, useStrings } from '../words/useStrings'
 import type { GalleryItem } from './items'
 
@@ -76,7 +76,7 @@ function FixButton({ item, text }: { item: GalleryItem; text: string }) {
   async function send() {
     setSending(true)
     try {
-      await sendToChat(packScope(item, null, t), text)
+      await sendToChat(packScope(item, null), text)
     } catch (error) {
       toast.error(failureOf(error, t.chatFailed))
     } finally {

@@ -1,14 +1,14 @@
 // "Add to chat" in right-click menus, and the menu that opens at the pointer.
 import { MessageSquarePlus } from 'lucide-react'
 import { type MouseEvent, type PointerEvent, type ReactNode, useState } from 'react'
+import { addChip } from '../chat/toChat'
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
-import { addChip } from '../places'
-import type { ChatChip } from '../store'
+import type { ChatChip } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 
 export function addToChat(chips: readonly ChatChip[]) {

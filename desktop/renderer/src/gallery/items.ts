@@ -4,9 +4,9 @@ import { EFFECT_ID } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import { type Language, standardIn, standardOf } from '../../../../shared/vocabulary'
 import type { EffectView } from '../../../bridge/contract'
-import { type Preview, stringsIn } from '../effects/pack'
-import { wordsOfEffect } from '../projects/effectWords'
-import { langNow } from '../words/useStrings'
+import { wordsOfEffect } from '../effects/effectWords'
+import { type Preview, stringsIn } from '../player/pack'
+import { langNow } from '../state/lang'
 
 export type Section = 'special' | 'subtitle'
 export const sectionOf = (value: unknown): Section => (value === 'subtitle' ? 'subtitle' : 'special')

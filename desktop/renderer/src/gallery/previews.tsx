@@ -2,11 +2,11 @@
 // them.
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
-import { ryAddress } from '../bridge'
 import { CARD_CHECKER } from '../player/checker'
 import { useFilmClock } from '../player/clock'
 import { EffectOverlay, type LiveEffect } from '../player/EffectOverlay'
 import { cueSeconds } from '../player/EffectPlayer'
+import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import { takeTurn } from './turns'
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Bridge, EffectView } from '../../../bridge/contract'
-import { readKept } from '../kept'
-import { fakeBridge } from '../testPage'
+import { readKept } from '../state/kept'
+import { fakeBridge } from '../state/testPage'
 import type { GalleryItem } from './items'
 
 const view = (id: string, own: Partial<EffectView> = {}): EffectView => ({
@@ -58,8 +58,8 @@ let store: typeof import('./store')
 let itemsOf: typeof import('./items').itemsOf
 let libraryOf: typeof import('./items').libraryOf
 let named: typeof import('./items').named
-let getState: typeof import('../store').getState
-let setState: typeof import('../store').setState
+let getState: typeof import('../state/appState').getState
+let setState: typeof import('../state/appState').setState
 
 beforeEach(async () => {
   vi.resetModules()
@@ -80,7 +80,7 @@ beforeEach(async () => {
   })
   store = await import('./store')
   ;({ itemsOf, libraryOf, named } = await import('./items'))
-  ;({ getState, setState } = await import('../store'))
+  ;({ getState, setState } = await import('../state/appState'))
 })
 
 test('only what was made here after the first load is new, until it is looked at', async () => {
@@ -139,7 +139,7 @@ test('without the server its last list stays, though not for the next member', a
   reachable = false
   await store.loadGallery()
   expect(store.getGallery()).toMatchObject({ loaded: true, online: false, server: [{ id: 'aaaaaaaaaa' }] })
-  const { forgetMember } = await import('../member')
+  const { forgetMember } = await import('../state/member')
   forgetMember(null)
   await store.loadGallery()
   expect(store.getGallery()).toMatchObject({ loaded: true, online: false, server: [] })

@@ -1,13 +1,13 @@
 // The page's one record of effects: those on this computer and those that the server offers. Files come through the
 // bridge; nothing here touches the disk.
 import type { EffectView } from '../../../bridge/contract'
-import { api } from '../api'
-import { bridge } from '../bridge'
-import { createStore } from '../createStore'
-import { readKept, writeKept } from '../kept'
-import { onForgotten } from '../member'
-import { getState, openProject, setState, type Tab } from '../store'
-import { langNow, useLang } from '../words/useStrings'
+import { api } from '../state/api'
+import { getState, openProject, setState, type Tab } from '../state/appState'
+import { bridge } from '../state/bridge'
+import { createStore } from '../state/createStore'
+import { readKept, writeKept } from '../state/kept'
+import { langNow, useLang } from '../state/lang'
+import { onForgotten } from '../state/member'
 import { type GalleryItem, itemOf, itemsOf, type LibraryEffect, libraryEffects, sectionOf } from './items'
 
 export type GalleryStore = {

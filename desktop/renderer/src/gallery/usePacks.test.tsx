@@ -2,7 +2,7 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { EffectView, GalleryRead } from '../../../bridge/contract'
-import { fakeBridge, show } from '../testPage'
+import { fakeBridge, show } from '../state/testPage'
 import { reloadGallery } from './store'
 import { useLocalLibrary, usePacks } from './usePacks'
 

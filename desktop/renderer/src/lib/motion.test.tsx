@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { show } from '../testPage'
+import { show } from '../state/testPage'
 import { Collapse, motionMs, RollingNumber, useLeaving } from './motion'
 
 let reduced = false

@@ -1,7 +1,7 @@
 // The large player of an effect's page, and how it stands beside the details.
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
 import { cn } from '../../../../kits/cn'
-import { ryAddress } from '../bridge'
+import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import { useFilmClock, useFilmClockState } from './clock'
 import { EffectOverlay, type LiveEffect } from './EffectOverlay'

@@ -10,8 +10,8 @@ import {
   useState,
 } from 'react'
 import { cn } from '../../../../kits/cn'
-import { ryAddress } from '../bridge'
 import { Button } from '../components/ui/button'
+import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import { FILM_CHECKER } from './checker'
 import { type FilmClock, useFilmClock, useFilmClockState } from './clock'

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { readKept, writeKept } from '../kept'
+import { readKept, writeKept } from '../state/kept'
 import { FilmClock, filmRate, frameTime, SOUND_KEY } from './clock'
 
 // A video that does what it is told at once, but for seeks, which land when the test says so.

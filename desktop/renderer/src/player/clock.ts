@@ -2,7 +2,7 @@
 // video's time is the clock's time; without a video the clock runs by the wall clock.
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { isNumber, isRecord } from '../../../../shared/narrow'
-import { readKept, writeKept } from '../kept'
+import { readKept, writeKept } from '../state/kept'
 
 /** A playing follower further away than this from the lead is moved to it. */
 export const DRIFT = 0.12

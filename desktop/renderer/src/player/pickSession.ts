@@ -2,9 +2,9 @@
 // own and tells what lies under a point. One question is out at a time, and only the last one's answer counts.
 import type { Cue } from '../../../../shared/effectFormat'
 import { isRecord } from '../../../../shared/narrow'
-import { textFields, textPlaces } from '../effects/cueText'
-import { dyedCue } from '../effects/pack'
 import type { FilmClock } from './clock'
+import { textFields, textPlaces } from './cueText'
+import { dyedCue } from './pack'
 import {
   type PickSelection,
   pickedNow,

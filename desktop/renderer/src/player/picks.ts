@@ -2,7 +2,7 @@
 // the list then shows only what belongs to it.
 import { useSyncExternalStore } from 'react'
 import { asList, isNumber, isRecord } from '../../../../shared/narrow'
-import { type Dye, stringsIn } from '../effects/pack'
+import { type Dye, stringsIn } from './pack'
 
 /** The open cue and its places, each of which the picker's page paints in a colour of its own. */
 export type PickPlan = {

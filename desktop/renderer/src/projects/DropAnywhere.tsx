@@ -3,9 +3,9 @@ import { ImageUp, type LucideIcon, ScanSearch, WandSparkles } from 'lucide-react
 import { type DragEvent, useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
-import type { HubTab } from '../store'
+import type { HubTab } from '../state/appState'
 import { useStrings } from '../words/useStrings'
-import { importFor, kindOf } from './drops'
+import { importFor, kindOf } from './list/drops'
 
 /** These take drops themselves. */
 const OWN = ['get-start', 'pic-start', 'add-start', 'chat-box', 'project-files']

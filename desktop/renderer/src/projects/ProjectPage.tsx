@@ -1,16 +1,17 @@
 // The open project: its folder, or the screen on which the member works on it now.
 import { useEffect } from 'react'
 import type { Project } from '../../../bridge/contract'
-import { useStore } from '../store'
+import { useStore } from '../state/appState'
+import { isMade, isPicture, ovenLit } from '../state/projectMarks'
+import { seen, useProject, useProjectLocal, useProjects } from '../state/projects'
 import { useWorkOf } from '../tasks/useWork'
 import { useStrings } from '../words/useStrings'
-import { DabcastStart } from './DabcastStart'
-import { GetSetup } from './GetSetup'
-import { isMade, isPicture, ovenLit } from './marks'
-import { ProjectDoc } from './ProjectDoc'
-import { AddResult, GetResult } from './places'
-import { useRunFailure } from './runFailure'
-import { seen, useProject, useProjectLocal, useProjects } from './store'
+import { AddResult } from './dabcast/AddResult'
+import { DabcastStart } from './dabcast/DabcastStart'
+import { ProjectDoc } from './folder/ProjectDoc'
+import { useRunFailure } from './list/runFailure'
+import { GetResult } from './result/GetResult'
+import { GetSetup } from './setup/GetSetup'
 
 export const useOpenProject = () => useProject(useStore(state => state.project))
 

@@ -2,11 +2,11 @@
 import { ImageUp, LoaderCircle, type LucideIcon, ScanSearch, WandSparkles } from 'lucide-react'
 import { type DragEvent, useState } from 'react'
 import { cn } from '../../../../kits/cn'
-import { bridge } from '../bridge'
 import { Button } from '../components/ui/button'
-import type { HubTab } from '../store'
+import type { HubTab } from '../state/appState'
+import { bridge } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
-import { holdsFiles, importFor } from './drops'
+import { holdsFiles, importFor } from './list/drops'
 
 const ICONS: Record<HubTab, LucideIcon> = { get: ScanSearch, pic: ImageUp, add: WandSparkles }
 

@@ -1,9 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import type { PictureElement } from '../../../bridge/contract'
-import { cropTo } from './cropTo'
-import { packEffectKind, wordsOfEffect } from './effectWords'
-import { firstDocText } from './firstDoc'
+import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
 import {
   isEffectLink,
   type LibraryClass,
@@ -13,9 +11,11 @@ import {
   rank,
   rankLineEffects,
   setOf,
-} from './library'
-import { isPicture, keepPart, readPart, scanUrl, stillsOf } from './marks'
-import { cardView, elementAt } from './pictureElements'
+} from '../effects/library'
+import { isPicture, keepPart, readPart, scanUrl, stillsOf } from '../state/projectMarks'
+import { firstDocText } from './list/firstDoc'
+import { cardView, elementAt } from './pictures/pictureElements'
+import { cropTo } from './stage/cropTo'
 
 const scan = { from: 0, every: 1, count: 20 }
 const numbers = (stills: string[]) => stills.map(still => Number(new URL(still).pathname.split('/').at(-1)))

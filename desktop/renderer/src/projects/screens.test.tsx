@@ -2,11 +2,11 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { Project } from '../../../bridge/contract'
-import { getState, setState } from '../store'
-import { control, fakeBridge, isShown, pressKey, show } from '../testPage'
-import { DocEditor } from './DocEditor'
+import { getState, setState } from '../state/appState'
+import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { DropAnywhere } from './DropAnywhere'
-import { revisionOf } from './folderEntries'
+import { DocEditor } from './folder/DocEditor'
+import { revisionOf } from './folder/folderEntries'
 import { ProjectName } from './ProjectHeader'
 
 const project = { id: 'a', name: 'Trip' } as Project

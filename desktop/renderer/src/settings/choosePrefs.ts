@@ -1,6 +1,6 @@
 import type { Prefs } from '../../../bridge/contract'
-import { bridge } from '../bridge'
-import { setState } from '../store'
+import { setState } from '../state/appState'
+import { bridge } from '../state/bridge'
 
 /** Takes effect at once; the core stores it in its own time. */
 export function choosePrefs(patch: Partial<Pick<Prefs, 'lang' | 'theme'>>) {

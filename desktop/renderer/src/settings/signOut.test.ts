@@ -1,16 +1,16 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { getState, setState } from '../store'
-import { fakeBridge } from '../testPage'
+import { getState, setState } from '../state/appState'
+import { fakeBridge } from '../state/testPage'
 
 const page = vi.hoisted(() => ({ drafts: 0, tasks: [] as object[], local: {}, sure: false }))
 const confirmAsk = vi.hoisted(() => vi.fn())
-vi.mock('../places', () => ({
-  unsentBoxes: () => page.drafts,
+vi.mock('../chat/toChat', () => ({ unsentBoxes: () => page.drafts }))
+vi.mock('../tasks/exports', () => ({
   exportsNow: () => page.tasks,
   isActive: ({ state }: { state: string }) => state === 'queued' || state === 'running',
-  getProjects: () => ({ local: page.local }),
 }))
+vi.mock('../state/projects', () => ({ getProjects: () => ({ local: page.local }) }))
 vi.mock('../components/ui/confirm', () => ({ confirmAsk }))
 const { signOut } = await import('./signOut')
 

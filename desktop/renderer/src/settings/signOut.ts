@@ -1,8 +1,11 @@
-import { bridge } from '../bridge'
+import { unsentBoxes } from '../chat/toChat'
 import { confirmAsk } from '../components/ui/confirm'
-import { forgetMember } from '../member'
-import { exportsNow, getProjects, isActive, unsentBoxes } from '../places'
-import { langNow, stringsFor } from '../words/useStrings'
+import { bridge } from '../state/bridge'
+import { langNow } from '../state/lang'
+import { forgetMember } from '../state/member'
+import { getProjects } from '../state/projects'
+import { exportsNow, isActive } from '../tasks/exports'
+import { stringsFor } from '../words/useStrings'
 
 const needsServer = new Set(['effect-make', 'effect-upload'])
 

@@ -2,10 +2,10 @@
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Bridge, ServerAnswer } from '../../../bridge/contract'
-import { getState, setState } from '../store'
-import { control, fakeBridge, isShown, press, show } from '../testPage'
+import { getState, setState } from '../state/appState'
+import { control, fakeBridge, isShown, press, show } from '../state/testPage'
 
-vi.mock('../places', () => ({ UpdateEntry: () => null }))
+vi.mock('../updates/UpdateEntry', () => ({ UpdateEntry: () => null }))
 const { Login } = await import('./Login')
 
 const ok: ServerAnswer = { status: 200, json: {} }

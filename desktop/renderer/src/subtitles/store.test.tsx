@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import { fakeBridge, show } from '../testPage'
+import { fakeBridge, show } from '../state/testPage'
 import { importSubtitles, resetSubtitles, STANDARD, useSubtitles } from './store'
 
 const Name = () => useSubtitles().name ?? 'standard'

@@ -4,8 +4,8 @@ import { useSyncExternalStore } from 'react'
 import type { Cue } from '../../../../shared/effectFormat'
 import { parseSrt, type SubtitleLine } from '../../../../shared/subtitles'
 import type { SubtitlesImport } from '../../../bridge/contract'
-import { bridge } from '../bridge'
 import { cueForLine } from '../effects/fit'
+import { bridge } from '../state/bridge'
 
 export type SubtitleFile = {
   /** Null for the standard file. */

@@ -1,8 +1,8 @@
 // The page's copy of the core's export queue.
 import { useSyncExternalStore } from 'react'
 import type { ExportKind, ExportTask } from '../../../bridge/contract'
-import { bridge } from '../bridge'
-import { createStore } from '../createStore'
+import { bridge } from '../state/bridge'
+import { createStore } from '../state/createStore'
 
 const store = createStore({ tasks: [] as ExportTask[] })
 let following = false

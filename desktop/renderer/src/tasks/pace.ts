@@ -1,6 +1,6 @@
 // How long the server's work usually takes on this computer, and how far a step without any news is by now.
 import { asList, isNumber } from '../../../../shared/narrow'
-import { readKept, writeKept } from '../kept'
+import { readKept, writeKept } from '../state/kept'
 
 export type PaceKind = 'find' | 'extract' | 'add' | 'picture'
 

@@ -1,7 +1,7 @@
 // The work on every project, worked out once for the whole page however many places show it.
 import { useSyncExternalStore } from 'react'
 import type { ExportTask } from '../../../bridge/contract'
-import { getProjects, subscribeProjects } from '../projects/store'
+import { getProjects, subscribeProjects } from '../state/projects'
 import { type Work, workOf } from './estimate'
 import { exportsNow, isActive, subscribeExports } from './exports'
 

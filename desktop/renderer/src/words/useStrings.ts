@@ -1,16 +1,8 @@
 // The way to the words for screens: `useStrings` inside a component, `stringsFor` anywhere else.
 import type { NamesLanguage } from '../../../bridge/contract'
-import { ApiError } from '../api'
-import { getState, useStore } from '../store'
+import { ApiError } from '../state/api'
+import { useLang } from '../state/lang'
 import { type Strings, words } from './tables'
-
-export const resolveLang = (lang: 'system' | NamesLanguage, systemLang: string): NamesLanguage => {
-  if (lang !== 'system') return lang
-  return systemLang.toLowerCase().startsWith('zh') ? 'zh' : 'en'
-}
-
-export const useLang = () => useStore(state => resolveLang(state.lang, state.systemLang))
-export const langNow = () => resolveLang(getState().lang, getState().systemLang)
 
 export const useStrings = (): Strings => words[useLang()]
 export const stringsFor = (lang: NamesLanguage): Strings => words[lang]

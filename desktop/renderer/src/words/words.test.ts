@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { resolveLang } from '../state/lang'
 import { forWindows, WINDOWS_RULES } from './say'
 import { en, zh } from './tables'
-import { failureText, forPicture, resolveLang } from './useStrings'
+import { failureText, forPicture } from './useStrings'
 
 const onWindows = { en: forWindows(en, WINDOWS_RULES.en), zh: forWindows(zh, WINDOWS_RULES.zh) }
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import { control, isShown, press, pressKey, show } from '../../testPage'
+import { control, isShown, press, pressKey, show } from '../../state/testPage'
 import { Button } from './button'
 import { CheckMark } from './checkMark'
 import { ConfirmHost, confirmAsk } from './confirm'

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import { Toaster } from 'sonner'
-import { useStore } from '../../store'
+import { useStore } from '../../state/appState'
 
 const COLORS = {
   '--normal-bg': 'var(--popover)',

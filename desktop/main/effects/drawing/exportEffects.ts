@@ -1,0 +1,277 @@
+// Effects as files for other video tools: single cues, several effects at once, and a subtitle effect over every line
+// of a subtitle file.
+
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join, parse } from 'node:path'
+import { type Cue, isCue } from '../../../../shared/effectFormat'
+import { asList, isNumber, isRecord, messageOf } from '../../../../shared/narrow'
+import { freeDir, safeName } from '../../base/safeName'
+import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
+import type { ExportFacts } from '../../jobs/records'
+import { pipeToFfmpeg, type WriteFrame } from '../../media/ffmpeg'
+import { PRORES_4444, REC709 } from '../../media/prores'
+import type { EffectTrack, TrackEffect } from '../../projects/projectExport'
+import type { BusyMarks } from '../library/busyMarks'
+import {
+  canvasOf,
+  cuesOf,
+  drawnSize,
+  type EffectTexts,
+  mainCue,
+  templateOf,
+  typesOf,
+} from '../library/effectTexts'
+import type { Effect } from '../library/scanEffects'
+import { drawInOrder } from './drawInOrder'
+import { isTrackEffect } from './drawTrack'
+import { onStage, playerAddress, readyStage, showFitted } from './effectStage'
+import { pngOf } from './pngOf'
+import type { OpenStage, Stage } from './stage'
+
+type Drawing = Partial<Pick<RunnerContext, 'signal' | 'progress'>>
+/** image: a PNG. video: a ProRes movie. clip: a small WebM for previews. */
+export type DrawKind = 'image' | 'video' | 'clip'
+
+const MAX_SUBTITLE_LINES = 20_000
+
+const fromFrames = (fps: number) => [
+  ...['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-'],
+]
+const proresArgs = (fps: number, path: string) => [...fromFrames(fps), '-vf', REC709, ...PRORES_4444, path]
+const clipArgs = (fps: number, path: string) => [
+  ...fromFrames(fps),
+  ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
+  ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', path],
+]
+
+export function exportStamp(at = new Date()): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`
+  return `${day}-${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}`
+}
+
+/** Clips have a quarter of the picture's sides, and even ones. The page itself draws them so small. */
+const clipSide = (side: number) => Math.max(2, Math.trunc(side / 8) * 2)
+
+const fileName = (text: string) => safeName(text.replace(/[/\\:]/g, '_'))
+
+export const outputDir = (effect: Pick<Effect, 'dir'>) => join(effect.dir, 'output')
+
+export type ExportCue = ReturnType<typeof createExports>['exportCue']
+
+export function createExports(deps: {
+  find: (id: unknown) => Effect | null
+  readTexts: (folder: string) => EffectTexts
+  whyNoPlayer: (effect: Effect) => Promise<string | null>
+  openStage: OpenStage
+  busy: Pick<BusyMarks, 'takeExport' | 'exporting'>
+  drawEffectTrack: (
+    effects: TrackEffect[],
+    track: EffectTrack,
+    write: WriteFrame,
+    onProgress: (fraction: number) => void,
+    signal: AbortSignal,
+  ) => Promise<void>
+  downloadsDir: () => string
+}) {
+  const { find, readTexts, busy } = deps
+
+  /** Draws one cue into a file of the folder. It appears whole or not at all. */
+  async function exportCue(
+    effect: Effect,
+    cue: Cue,
+    kind: DrawKind,
+    folder: string,
+    name: string,
+    { signal, progress }: Drawing = {},
+  ): Promise<RunnerAnswer> {
+    const problem = await deps.whyNoPlayer(effect)
+    if (!existsSync(effect.dir)) return failed('bad request')
+    if (problem) return failed(problem)
+    const texts = readTexts(effect.dir)
+    if (!texts.template) return failed(texts.problems[0]!.message)
+    if (kind === 'image' && templateOf(texts).still !== true) return failed('not a picture')
+    const release = busy.takeExport(effect.id)
+    if (!release) return failed('busy')
+    const type = typesOf(texts).find(one => one.class === cue.class)
+    const size = drawnSize(canvasOf(texts, type))
+    async function show(page: Stage) {
+      const player = await showFitted(page, cue)
+      if (kind === 'clip') await page.fit(clipSide(player.width), clipSide(player.height))
+      return player
+    }
+    try {
+      const path = await onStage(deps.openStage, effect, size, async stage => {
+        const { fps, frames } = await show(stage)
+        if (kind === 'image') {
+          const picture = await stage.draw(0)
+          return whole(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
+        }
+        const openAnother = () =>
+          readyStage(deps.openStage, size, async page => {
+            await page.load(playerAddress(effect))
+            await show(page)
+          })
+        const feed = (write: WriteFrame) =>
+          drawInOrder(
+            frames,
+            { first: stage, openAnother },
+            async (frame, onPage) => pngOf(await onPage(page => page.drawRgba(frame))),
+            async (picture, frame) => {
+              signal?.throwIfAborted()
+              await write(picture)
+              progress?.((frame + 1) / frames)
+            },
+          )
+        const [ending, argsFor] =
+          kind === 'clip' ? (['webm', clipArgs] as const) : (['mov', proresArgs] as const)
+        return whole(join(folder, `${name}.${ending}`), partPath =>
+          pipeToFfmpeg(argsFor(fps, partPath), feed, signal),
+        )
+      })
+      return { ok: true, path }
+    } catch (error) {
+      return failed(signal?.aborted ? 'cancelled' : messageOf(error))
+    } finally {
+      release()
+    }
+  }
+
+  /** The effect with the one that its copies and installs lead back to. */
+  function exportedEffect(id: string): ExportFacts['effects'][number] {
+    let source = id
+    for (let step = 0; step < 50; step++) {
+      const origin = find(source)?.origin
+      const next = origin?.kind === 'copy' ? origin.from : origin?.kind === 'library' ? origin.pack : source
+      if (next === source) break
+      source = next
+    }
+    return { id, source: source === id ? null : source }
+  }
+
+  const exportOne =
+    (kind: 'image' | 'video'): Runner =>
+    async ([id, cue], context) => {
+      const effect = find(id)
+      if (!effect || !isCue(cue)) return failed('bad request')
+      const name = fileName(`${cue.id}_${exportStamp()}`)
+      const answer = await exportCue(effect, cue, kind, outputDir(effect), name, context)
+      if (answer.ok && kind === 'video') {
+        context.exported({ format: 'effect', effects: [exportedEffect(effect.id)] })
+      }
+      return answer
+    }
+
+  const exportMany: Runner = async ([ids], context) => {
+    const effects = asList(ids).flatMap(id => find(id) ?? [])
+    if (effects.length === 0) return failed('bad request')
+    if (busy.exporting() !== null) return failed('busy')
+    const groups = new Set(effects.map(effect => effect.group))
+    const label = (groups.size === 1 && effects[0]!.group) || 'Lumaquill'
+    const folder = freeDir(deps.downloadsDir(), fileName(`${label} ${exportStamp()}`))
+
+    const taken = new Set<string>()
+    const errors: string[] = []
+    const skipped: string[] = []
+    for (const [index, effect] of effects.entries()) {
+      if (context.signal.aborted) return failed('cancelled')
+      context.part(index + 1, effects.length)
+      const texts = readTexts(effect.dir)
+      const cue = mainCue(texts)?.cue ?? cuesOf(texts)[0]
+      const name = freeName(fileName(effect.name), taken)
+      const answer = cue
+        ? await exportCue(effect, cue, 'video', folder, name, context)
+        : failed('no effect to draw')
+      if (answer.ok) {
+        taken.add(name.toLowerCase())
+        context.exported({ format: 'effects', effects: [exportedEffect(effect.id)] })
+        continue
+      }
+      if (context.signal.aborted) return failed('cancelled')
+      errors.push(answer.error)
+      skipped.push(effect.name)
+    }
+    if (skipped.length === effects.length) return failed(errors[0]!)
+    return { ok: true, path: folder, count: effects.length - skipped.length, skipped }
+  }
+
+  const exportSubtitles: Runner = async ([id, rawLines, name], context) => {
+    const effect = find(id)
+    const lines = asList(rawLines).map(line => isRecord(line) && { ...line, pack: id })
+    if (!effect || lines.length === 0 || lines.length > MAX_SUBTITLE_LINES) return failed('bad request')
+    if (!lines.every(isTrackEffect)) return failed('bad request')
+    const texts = readTexts(effect.dir)
+    if (!texts.template) return failed('template.json cannot be read')
+    const release = busy.takeExport(effect.id)
+    if (!release) return failed('busy')
+
+    const canvas = canvasOf(texts)
+    const fps = isNumber(canvas.fps) && canvas.fps > 0 ? canvas.fps : 30
+    const effects = lines.map(line => onFrames(line, fps))
+    const endSeconds = effects.reduce((end, { at, cue }) => Math.max(end, at + cue.end - cue.start), 0)
+    const frames = Math.max(1, Math.round(endSeconds * fps))
+    const track = { ...drawnSize(canvas), fps, duration: (frames - 0.5) / fps }
+    const title = typeof name === 'string' ? safeName(name) : 'subtitles'
+    try {
+      const path = await whole(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
+        pipeToFfmpeg(
+          proresArgs(fps, partPath),
+          write => deps.drawEffectTrack(effects, track, write, context.progress, context.signal),
+          context.signal,
+        ),
+      )
+      context.exported({ format: 'subtitles', effects: [exportedEffect(effect.id)] })
+      return { ok: true, path }
+    } catch (error) {
+      return failed(context.signal.aborted ? 'cancelled' : messageOf(error))
+    } finally {
+      release()
+    }
+  }
+
+  return {
+    exportCue,
+    exportedEffect,
+    runners: {
+      'effect-video': exportOne('video'),
+      'effect-image': exportOne('image'),
+      effects: exportMany,
+      subtitles: exportSubtitles,
+    } satisfies Runners,
+  }
+}
+
+const failed = (error: string): RunnerAnswer => ({ ok: false, error })
+
+/**
+ * Moves a line onto the track's frames. It ends a trace before the frame on which the next one may start: else both
+ * would claim that frame, and neighbouring lines flicker.
+ */
+export function onFrames({ pack, cue, at }: TrackEffect, fps: number): TrackEffect {
+  const snapped = (seconds: number) => Math.round(seconds * fps) / fps
+  const start = snapped(at)
+  const seconds = Math.max(1 / fps, snapped(at + cue.end - cue.start) - start)
+  return { pack, at: start, cue: { ...cue, end: cue.start + seconds - 1e-6 } }
+}
+
+function freeName(name: string, taken: ReadonlySet<string>): string {
+  for (let number = 1; ; number++) {
+    const free = number === 1 ? name : `${name} ${number}`
+    if (!taken.has(free.toLowerCase())) return free
+  }
+}
+
+/** The unfinished file has a name of its own, with the same ending: ffmpeg tells the format by it. */
+async function whole(path: string, write: (partPath: string) => Promise<unknown>): Promise<string> {
+  const { dir, base } = parse(path)
+  const partPath = join(dir, `.${base}`)
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    await write(partPath)
+    await rename(partPath, path)
+  } finally {
+    await rm(partPath, { force: true })
+  }
+  return path
+}

@@ -1,0 +1,87 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type EffectMeta, type EffectProblem, jsonProblem, stillFile } from '../../../../shared/effectFormat'
+import { isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { prettyJson, readJson } from '../../base/jsonFiles'
+
+export const EFFECT_META = 'effect.json'
+export const TEMPLATE = 'template.json'
+export const CONTENT = 'content.json'
+export const LIVE_SOURCE = 'src/Live.tsx'
+export const BUILD_INFO = 'live/build.json'
+export const STILLS = 'preview/stills.json'
+
+export const newId = () => randomBytes(5).toString('hex')
+
+/** The id of an effect type that is split off into an effect of its own: the same one on every computer. */
+export const splitId = (id: string, cls: string) =>
+  createHash('sha1').update(`${id}#${cls}`).digest('hex').slice(0, 10)
+
+export function isEffectFolder(folder: string): boolean {
+  const has = (file: string) => existsSync(join(folder, file))
+  return has(EFFECT_META) || (has(TEMPLATE) && has(CONTENT))
+}
+
+export type EffectFile = { value: unknown; text: string } | { problem: EffectProblem }
+
+/** Null when the file cannot be read. */
+export function readEffectFile(folder: string, file: string): EffectFile | null {
+  let text: string
+  try {
+    text = readFileSync(join(folder, file), 'utf8').replace(/^\ufeff/, '') // some editors begin files with a mark
+  } catch {
+    return null
+  }
+  try {
+    return { value: JSON.parse(text), text }
+  } catch (error) {
+    return { problem: jsonProblem(file, text, error) }
+  }
+}
+
+/**
+ * Writes effect.json, template.json or content.json whole or not at all: a running build never reads half a file
+ * and a full disk never costs the member's words. The dot keeps a leftover out of hashes, scans and packs.
+ */
+export function writeEffectFile(folder: string, file: string, value: unknown) {
+  const partFile = join(folder, `.${file}.part`)
+  try {
+    writeFileSync(partFile, prettyJson(value))
+    renameSync(partFile, join(folder, file))
+  } catch (error) {
+    rmSync(partFile, { force: true })
+    throw error
+  }
+}
+
+/** For those who change a few fields and write the rest back as it was. */
+export function readMeta(folder: string): (JsonRecord & { id: string }) | null {
+  const raw = readJson(join(folder, EFFECT_META))
+  return isRecord(raw) && raw.lumaquill === 1 && typeof raw.id === 'string' ? { ...raw, id: raw.id } : null
+}
+
+export const writeEffectMeta = (folder: string, meta: EffectMeta | JsonRecord) =>
+  writeEffectFile(folder, EFFECT_META, meta)
+
+export type Box = { x: number; y: number; width: number; height: number }
+export type Stills = { key: string; files: Record<string, string>; boxes: Record<string, Box> }
+
+export function readStills(folder: string): Stills | null {
+  const raw = readJson(join(folder, STILLS))
+  if (!isRecord(raw) || typeof raw.key !== 'string') return null
+  const files = Object.entries(isRecord(raw.files) ? raw.files : {}).filter(
+    (entry): entry is [string, string] =>
+      entry[1] === stillFile(entry[0]) && existsSync(join(folder, 'preview', stillFile(entry[0]))),
+  )
+  const boxes = Object.entries(isRecord(raw.boxes) ? raw.boxes : {}).flatMap(
+    ([cls, box]): [string, Box][] => {
+      if (!isRecord(box)) return []
+      const { x, y, width, height } = box
+      return isNumber(x) && isNumber(y) && isNumber(width) && isNumber(height)
+        ? [[cls, { x, y, width, height }]]
+        : []
+    },
+  )
+  return { key: raw.key, files: Object.fromEntries(files), boxes: Object.fromEntries(boxes) }
+}

@@ -1,0 +1,175 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream, mkdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable, Writable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { createGunzip } from 'node:zlib'
+import { EFFECT_ID, infoOf, PLAYER_VERSION } from '../../../../shared/effectFormat'
+import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { systemTar } from '../../../../shared/platform'
+import type { GalleryAnswer } from '../../../bridge/contract'
+import { readJson } from '../../base/jsonFiles'
+import type { CallServer, ServerFile } from '../../base/serverCall'
+import { run } from '../../media/ffmpeg'
+import type { BusyMarks } from '../library/busyMarks'
+import { workDir } from '../library/folderActions'
+import type { Effect } from '../library/scanEffects'
+import { installPack, isWholePack, PACK, plainBytes } from './packs'
+
+const MAX_UNPACKED = 1024 ** 3
+const PUSH_MS = 100
+const SILENCE_MS = 60_000
+
+export type DownloadDeps = {
+  root: () => string | null
+  find: (id: string) => Effect | null
+  busy: Pick<BusyMarks, 'downloads'>
+  callServer: CallServer
+  serverFile: ServerFile
+  /** Told the new effect's folder, before anybody looks at it. */
+  installed: (effect: { id: string; dir: string }) => void
+}
+
+class Refused extends Error {}
+
+/** Downloads effects of the server's collection into the library. Nothing that is there is ever replaced. */
+export function createDownloads(deps: DownloadDeps) {
+  const { downloads } = deps.busy
+
+  async function downloadGallery(
+    id: unknown,
+    onProgress: (id: string, fraction: number) => void,
+  ): Promise<GalleryAnswer> {
+    if (typeof id !== 'string' || !EFFECT_ID.test(id)) return { ok: false, error: 'no-effect' }
+    if (downloads.has(id)) return { ok: false, error: 'busy' }
+    const root = deps.root()
+    if (!root) return { ok: false, error: 'no-root' }
+    const stop = new AbortController()
+    downloads.set(id, stop)
+    const work = join(workDir(root), randomUUID())
+    try {
+      const effect = await fetchPack(id, work, stop.signal, fraction => onProgress(id, fraction))
+      const installed = await install(id, effect, work, root, stop.signal)
+      deps.installed(installed)
+      return { ok: true, id: installed.id }
+    } catch (error) {
+      if (stop.signal.aborted) return { ok: false, error: 'cancelled' }
+      return { ok: false, error: error instanceof Refused ? error.message : 'broken' }
+    } finally {
+      downloads.delete(id)
+      await rm(work, { recursive: true, force: true }).catch(() => {}) // the next start clears it
+    }
+  }
+
+  /** Puts the archive into the work folder, and answers how the server describes the effect. */
+  async function fetchPack(
+    id: string,
+    work: string,
+    signal: AbortSignal,
+    onProgress: (fraction: number) => void,
+  ): Promise<JsonRecord> {
+    const list = await deps.callServer('GET', '/api/effects')
+    signal.throwIfAborted()
+    if (list.status !== 200) throw new Refused('offline')
+    const effect = asList(list.json.effects).find(one => isRecord(one) && one.id === id)
+    if (!isRecord(effect)) throw new Refused('no-effect')
+    if (isNumber(effect.player) && effect.player > PLAYER_VERSION) throw new Refused('too-new')
+
+    const silence = new AbortController()
+    const response = await deps.serverFile(
+      `/api/effects/${id}/pack`,
+      AbortSignal.any([signal, silence.signal]),
+    )
+    if (response?.status === 404) throw new Refused('no-effect')
+    if (response?.status !== 200) {
+      await response?.body?.cancel()
+      throw new Refused('offline')
+    }
+    if (!response.body) throw new Refused('no-effect')
+
+    mkdirSync(work, { recursive: true })
+    const digest = createHash('sha256')
+    const sizeBytes = Math.max(1, isNumber(effect.size) ? effect.size : 0)
+    let receivedBytes = 0
+    let pushedAt = 0
+    let timer = setTimeout(() => silence.abort(), SILENCE_MS)
+    try {
+      await pipeline(
+        Readable.fromWeb(response.body as ReadableStream),
+        async function* (chunks: AsyncIterable<Uint8Array>) {
+          for await (const chunk of chunks) {
+            clearTimeout(timer)
+            timer = setTimeout(() => silence.abort(), SILENCE_MS)
+            digest.update(chunk)
+            receivedBytes += chunk.length
+            if (Date.now() - pushedAt > PUSH_MS) {
+              pushedAt = Date.now()
+              onProgress(Math.min(0.99, receivedBytes / sizeBytes))
+            }
+            yield chunk
+          }
+        },
+        createWriteStream(archiveIn(work)),
+        { signal: AbortSignal.any([signal, silence.signal]) },
+      )
+    } catch (cause) {
+      if (silence.signal.aborted) throw new Refused('offline')
+      throw cause
+    } finally {
+      clearTimeout(timer)
+    }
+    if (digest.digest('hex') !== effect.sha256) throw new Refused('broken')
+    return effect
+  }
+
+  async function install(id: string, effect: JsonRecord, work: string, root: string, signal: AbortSignal) {
+    const unpackedDir = join(work, 'pack')
+    mkdirSync(unpackedDir)
+    await refuseHuge(archiveIn(work), signal)
+    await run(systemTar(), ['-xzf', archiveIn(work), '-C', unpackedDir], signal)
+    signal.throwIfAborted()
+    const pack = readJson(join(unpackedDir, PACK))
+    const bytes = plainBytes(unpackedDir)
+    const isSound = isRecord(pack) && pack.id === id && bytes !== null && bytes <= MAX_UNPACKED
+    if (!isSound || !isWholePack(unpackedDir)) throw new Refused('broken')
+    return installPack(
+      unpackedDir,
+      root,
+      {
+        id,
+        name: asString(effect.name) || id,
+        hash: asString(effect.hash),
+        group: asString(effect.group).split('/').at(-1)!,
+        info: infoOf(effect),
+      },
+      { copy: deps.find(id) !== null },
+    )
+  }
+
+  return {
+    downloadGallery,
+    cancelGalleryDownload(id: unknown) {
+      if (typeof id === 'string') downloads.get(id)?.abort()
+    },
+    /** The application ends: half a download is worth nothing. */
+    close() {
+      for (const stop of downloads.values()) stop.abort()
+    },
+  }
+}
+
+const archiveIn = (work: string) => join(work, 'pack.tgz')
+
+// A small archive can unpack to more than the disk holds: it is measured before anything of it is written.
+async function refuseHuge(archive: string, signal: AbortSignal) {
+  let bytes = 0
+  const count = new Writable({
+    write(chunk: Buffer, _encoding, done) {
+      bytes += chunk.length
+      done(bytes > MAX_UNPACKED + MAX_UNPACKED / 8 ? new Refused('broken') : null)
+    },
+  })
+  await pipeline(createReadStream(archive), createGunzip(), count, { signal })
+}

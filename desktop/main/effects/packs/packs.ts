@@ -1,0 +1,77 @@
+// A pack is an effect folder on its way between computers: its sources and its built player, without anything that is
+// the member's own.
+
+import { constants, cpSync, existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { type EffectInfo, type EffectMeta, PLAYER_VERSION } from '../../../../shared/effectFormat'
+import { writeJson } from '../../base/jsonFiles'
+import { freeDir } from '../../base/safeName'
+import { markBuilt } from '../library/builds'
+import { CONTENT, newId, TEMPLATE, writeEffectMeta } from '../library/effectFiles'
+import { effectParent, pointPlayer } from '../library/newEffect'
+import { describeKey, filesHash, sourceFiles, sourceHash } from '../library/sourceHash'
+
+export const PACK = 'pack.json'
+const PLAYER_FILES = ['live/index.html', 'live/live.js']
+const PRIVATE = ['notes.md']
+
+/** Copies what belongs into a pack, and answers its hash. Fails for an effect that was never built. */
+export function stagePack(folder: string, stageDir: string, pack: { id: string; path: string }): string {
+  const paths = [...sourceFiles(folder).filter(path => !PRIVATE.includes(path)), ...PLAYER_FILES]
+  for (const path of paths) {
+    const target = join(stageDir, path)
+    mkdirSync(dirname(target), { recursive: true })
+    cpSync(join(folder, path), target, { mode: constants.COPYFILE_FICLONE })
+  }
+  pointPlayer(stageDir, pack.id)
+  const hash = filesHash(stageDir, paths.sort())
+  writeJson(join(stageDir, PACK), { ...pack, player: PLAYER_VERSION, hash })
+  return hash
+}
+
+/** The bytes of all files below a folder. Null when there is anything in it but files and folders. */
+export function plainBytes(folder: string): number | null {
+  let bytes = 0
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name)
+    const stats = lstatSync(path)
+    const more = stats.isDirectory() ? plainBytes(path) : stats.isFile() ? stats.size : null
+    if (more === null) return null
+    bytes += more
+  }
+  return bytes
+}
+
+export const isWholePack = (folder: string) =>
+  [TEMPLATE, CONTENT, ...PLAYER_FILES].every(path => existsSync(join(folder, path)))
+
+export type PackToInstall = { id: string; name: string; hash: string; group: string; info: EffectInfo }
+
+/** Makes an unpacked pack an effect of the library. With `copy` it gets an id of its own beside the one that is here. */
+export function installPack(
+  unpackedDir: string,
+  root: string,
+  { id: pack, name, hash, group, info }: PackToInstall,
+  { copy }: { copy: boolean },
+): { id: string; dir: string } {
+  rmSync(join(unpackedDir, PACK), { force: true })
+  const id = copy ? newId() : pack
+  const { formerly, i18n } = info
+  const isDescribed = (info.keywords ?? []).length > 0 || Boolean(info.description)
+  writeEffectMeta(unpackedDir, {
+    lumaquill: 1,
+    id,
+    origin: { kind: 'library', pack, hash },
+    base: sourceHash(unpackedDir),
+    ...(isDescribed
+      ? { ...info, describedBy: 'library', describedFrom: describeKey(unpackedDir) }
+      : { ...(formerly && { formerly }), ...(i18n && { i18n }) }),
+  } satisfies EffectMeta)
+  pointPlayer(unpackedDir, id)
+  markBuilt(unpackedDir)
+  const parent = effectParent(root, group)
+  mkdirSync(parent, { recursive: true })
+  const dir = freeDir(parent, name)
+  renameSync(unpackedDir, dir)
+  return { id, dir }
+}

@@ -1,0 +1,38 @@
+import type { CallServer } from '../../base/serverCall'
+
+const QUIET_MS = 1500
+
+/** Keeps the server told which effects the member has. A list that it has taken is not sent again. */
+export function createEffectListSending({
+  callServer,
+  member,
+  quietMs = QUIET_MS,
+}: {
+  callServer: CallServer
+  member: () => string | null
+  quietMs?: number
+}) {
+  let accepted = ''
+  let timer: NodeJS.Timeout | undefined
+  let line: Promise<void> = Promise.resolve()
+
+  async function send(who: string, effects: object[], text: string) {
+    if (member() !== who) return // the next member's page lists the effects anew
+    const { status } = await callServer('PUT', '/api/me/effects', { effects })
+    if (status === 200) accepted = text
+  }
+
+  return {
+    sendList(effects: object[]) {
+      const who = member()
+      if (!who) return
+      const text = `${who} ${JSON.stringify(effects)}`
+      if (text === accepted) return
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        line = line.then(() => send(who, effects, text)).catch(() => {}) // sent again with the next listing
+      }, quietMs)
+    },
+    close: () => clearTimeout(timer),
+  }
+}

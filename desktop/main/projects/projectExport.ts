@@ -1,0 +1,302 @@
+// The export of a project: its video with the chosen captions and effects, as an MP4 file or as a package for
+// Final Cut. Whatever is written stands under its name only once it is whole.
+
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join, parse } from 'node:path'
+import { asString, isNumber, isRecord, messageOf } from '../../../shared/narrow'
+import type { Cue, NamesLanguage } from '../../bridge/contract'
+import { cutName } from '../base/cutName'
+import { zhOrEn } from '../base/pageArguments'
+import { isProjectId } from '../base/projectIds'
+import type { Runner, RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
+import type { ExportFacts } from '../jobs/records'
+import type { CaptionFont } from '../media/captionFont'
+import { buildAss, type CaptionCue, parseLook } from '../media/captionTrack'
+import {
+  type CaptionFiles,
+  captionFilters,
+  effectFilters,
+  evenSides,
+  matrixOf,
+  pictureFilters,
+  scaledEffects,
+  streamsOf,
+  transparentCaptions,
+} from '../media/drawnOverVideo'
+import { ffmpegPath, pipeToFfmpeg, progressOf, run, type WriteFrame } from '../media/ffmpeg'
+import { finalCutProject, OVERLAY_NAME } from '../media/finalCutProject'
+import { probe, type VideoFacts } from '../media/probe'
+import { PRORES_4444, REC709 } from '../media/prores'
+
+/** An effect that starts at `at` seconds of the video and plays its whole cue. */
+export type TrackEffect = { pack: string; cue: Cue; at: number }
+export type EffectTrack = { width: number; height: number; fps: number; duration: number }
+
+export type ProjectExportDeps = {
+  videoPathOf: (projectId: string) => string | null
+  outputDirOf: (projectId: string) => string | null
+  workDir: (projectId: string) => string
+  fontOfExport: (projectId: string, language: NamesLanguage, targetDir: string) => Promise<CaptionFont>
+  isTrackEffect: (value: unknown) => value is TrackEffect
+  /** Writes every frame of the track as an RGBA PNG of the track's size. */
+  drawEffectTrack: (
+    effects: TrackEffect[],
+    track: EffectTrack,
+    write: WriteFrame,
+    onProgress: (fraction: number) => void,
+    signal: AbortSignal,
+  ) => Promise<void>
+  exportedEffect: (pack: string) => ExportFacts['effects'][number]
+}
+type ExportContext = Pick<RunnerContext, 'signal' | 'progress' | 'exported'>
+
+const MAX_TRACK_EDGE = 1920
+const MAX_TRACK_FPS = 30
+
+const H264 = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '18', '-pix_fmt', 'yuv420p']
+const QUIET = ['-y', '-loglevel', 'error']
+
+export function createProjectExport(deps: ProjectExportDeps) {
+  async function exportProject(
+    id: string,
+    kind: 'mp4' | 'fcp',
+    items: unknown,
+    language: NamesLanguage,
+    { signal, progress, exported }: ExportContext,
+  ): Promise<RunnerAnswer> {
+    const video = isProjectId(id) ? deps.videoPathOf(id) : null
+    if (!video) return { ok: false, error: 'no-video' }
+    const cues = cuesOf(items, deps.isTrackEffect)
+    if (!cues) return { ok: false, error: 'bad request' }
+    const { captions, effects } = cues
+    try {
+      progress(0)
+      const outputDir = () => deps.outputDirOf(id) ?? dirname(video)
+      const scratchDir = join(deps.workDir(id), 'export')
+      await Promise.all([outputDir(), scratchDir].map(dir => mkdir(dir, { recursive: true })))
+      const [stored, streams, font] = await Promise.all([
+        probe(video, signal),
+        streamsOf(video, signal),
+        deps.fontOfExport(id, language, join(scratchDir, 'fonts')),
+      ])
+      const facts = { ...stored, width: Math.round(stored.width * streams.pixelAspect) }
+      const assFile = join(scratchDir, 'subtitles.ass')
+      await writeFile(assFile, buildAss(captions, facts.width, facts.height, font.name))
+      const source: Source = {
+        video: () => deps.videoPathOf(id) ?? video,
+        facts,
+        ...streams,
+        captions: { assFile, fontsDir: font.dir, coloured: captions.some(isColoured) },
+      }
+      const track = trackOf(facts)
+      const drawing: Drawing = {
+        signal,
+        progress,
+        track,
+        draw:
+          effects.length === 0
+            ? null
+            : write =>
+                deps.drawEffectTrack(
+                  effects,
+                  track,
+                  write,
+                  fraction => progress(Math.min(0.99, fraction)),
+                  signal,
+                ),
+      }
+      const write = kind === 'fcp' ? exportFinalCut : exportMp4
+      const path = await write(source, outputDir, drawing)
+      progress(1)
+      const packs = [...new Set(effects.map(effect => effect.pack))]
+      exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
+      return { ok: true, path }
+    } catch (error) {
+      return { ok: false, error: signal.aborted ? 'cancelled' : messageOf(error) }
+    }
+  }
+
+  const runner =
+    (kind: 'mp4' | 'fcp'): Runner =>
+    ([id, cues, language], context) =>
+      exportProject(asString(id), kind, cues, zhOrEn(language), context)
+
+  return { exportProject, runners: { 'project-mp4': runner('mp4'), 'project-fcp': runner('fcp') } }
+}
+
+/** Null when any item is not valid: half an export would be worse than none. */
+function cuesOf(items: unknown, isTrackEffect: ProjectExportDeps['isTrackEffect']) {
+  const captions: CaptionCue[] = []
+  const effects: TrackEffect[] = []
+  for (const item of Array.isArray(items) ? items : []) {
+    if (!isRecord(item)) return null
+    const { start, end, text } = item
+    if (!isNumber(start) || !isNumber(end) || end <= start || typeof text !== 'string') return null
+    if ('effect' in item) {
+      const effect = isRecord(item.effect)
+        ? { pack: item.effect.pack, cue: item.effect.cue, at: start }
+        : null
+      if (!isTrackEffect(effect)) return null
+      effects.push(effect)
+    } else {
+      const look = parseLook(item.look, isRecord(item.look) ? item.look.kind : null)
+      if (!look) return null
+      captions.push({ start, end, text, look })
+    }
+  }
+  return { captions, effects }
+}
+
+const isGrey = (color: string) =>
+  color.slice(1, 3) === color.slice(3, 5) && color.slice(3, 5) === color.slice(5, 7)
+const isColoured = ({ look }: CaptionCue) =>
+  [look.color, look.stroke, look.boxColor].some(color => color !== undefined && !isGrey(color))
+
+export function trackOf({ width, height, fps, duration }: VideoFacts): EffectTrack {
+  const scale = Math.min(1, MAX_TRACK_EDGE / Math.max(width, height, 1))
+  const side = (size: number) => Math.max(2, Math.round((size * scale) / 2) * 2)
+  return {
+    width: side(width),
+    height: side(height),
+    fps: Math.min(MAX_TRACK_FPS, fps || MAX_TRACK_FPS),
+    duration,
+  }
+}
+
+type Source = {
+  /** Its path and that of the output change when the member renames the project during the export. */
+  video: () => string
+  facts: VideoFacts
+  colorSpace: string | null
+  pixelAspect: number
+  sounds: (string | null)[]
+  captions: CaptionFiles
+}
+type Drawing = {
+  signal: AbortSignal
+  progress: (fraction: number) => void
+  track: EffectTrack
+  draw: ((write: WriteFrame) => Promise<void>) | null
+}
+
+const framesInput = (track: EffectTrack) => [
+  '-f',
+  'image2pipe',
+  '-framerate',
+  String(track.fps),
+  '-c:v',
+  'png',
+  '-i',
+  '-',
+]
+
+// Run in the folder of its output: ffmpeg opens the file once more at the end, wherever the folder is by then.
+const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, signal, progress }: Drawing) => {
+  if (draw) await pipeToFfmpeg([...QUIET, ...args], draw, signal, { cwd })
+  else {
+    const onOutput = progressOf(facts.duration, progress)
+    await run(ffmpegPath(), [...QUIET, '-progress', 'pipe:1', ...args], signal, onOutput, { cwd })
+  }
+}
+
+async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
+  const { video, facts, colorSpace, pixelAspect, captions } = source
+  const { track, draw } = drawing
+  const matrix = matrixOf(colorSpace, facts.height)
+  // A screen recording may hold a frame a second, and captions have to come and go between them.
+  const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
+  const asShown = pixelAspect === 1 ? [] : [`scale=${facts.width}:${facts.height}`, 'setsar=1']
+  const picture = `[0:V:0]${[...asShown, ...pictureFilters(colorSpace, matrix, rate)].join()}`
+  const effects = draw
+    ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
+    : ''
+  const above = [...captionFilters(captions, matrix), ...evenSides(facts)]
+  return whole(outputDir, nameOf(video()), '.mp4', (folder, part) =>
+    runIn(
+      folder,
+      [
+        ...['-i', video(), ...(draw ? framesInput(track) : [])],
+        ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
+        ...soundArgs(source.sounds),
+        ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
+      ],
+      source,
+      drawing,
+    ),
+  )
+}
+
+const SOUNDS_OF_MP4 = ['aac', 'mp3', 'ac3', 'eac3', 'alac', 'opus', 'vorbis']
+
+/** Sound is taken over as it is where MP4 has a place for it. */
+const soundArgs = (sounds: (string | null)[]) =>
+  sounds
+    .flatMap((codec, track) => (codec === null ? [] : [{ codec, track }]))
+    .flatMap(({ codec, track }, index) => [
+      ...['-map', `0:a:${track}`, `-c:a:${index}`],
+      ...(SOUNDS_OF_MP4.includes(codec) ? ['copy'] : ['aac', `-b:a:${index}`, '256k']),
+    ])
+
+async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
+  const { video, facts, captions } = source
+  const { track, draw } = drawing
+  const { width, height, duration, hasAudio } = facts
+  const [num, den] = rateOf(facts)
+  const rate = `${num}/${den}`
+  const blank = `color=c=black@0.0:s=${width}x${height}:r=${rate}:d=${duration.toFixed(3)},format=rgba`
+  const input = draw ? framesInput(track) : ['-f', 'lavfi', '-i', blank]
+  const size = draw ? [...scaledEffects(track, facts), `fps=${rate}`] : []
+  const filters = [...size, ...transparentCaptions(captions, { overEffects: draw !== null }), REC709].join()
+
+  const overlay = `${OVERLAY_NAME}.mov`
+  async function drawOverlay(folder: string, part: string) {
+    const partDir = join(folder, part)
+    await mkdir(partDir)
+    await runIn(partDir, [...input, '-vf', filters, ...PRORES_4444, overlay], source, drawing)
+  }
+  const describe = (partDir: string, path: string) => {
+    const { name } = parse(video())
+    const shown = { name, file: video(), width, height, duration, hasAudio, num, den }
+    const project = finalCutProject(shown, join(path, overlay))
+    return writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
+  }
+  return whole(outputDir, `${nameOf(video())} Final Cut`, '', drawOverlay, describe)
+}
+
+function rateOf({ rate }: VideoFacts): [num: number, den: number] {
+  const [num = 0, den = 0] = rate.split('/').map(Number)
+  return num > 0 && den > 0 ? [num, den] : [30, 1]
+}
+
+// A name of 250 bytes has room for nothing more.
+const nameOf = (video: string) => `${cutName(parse(video).name, { bytes: 200 })} · Lumaquill`
+
+/** Answers the path, at which nothing stands before everything is written. */
+async function whole(
+  outputDir: () => string,
+  name: string,
+  ending: string,
+  write: (folder: string, part: string) => Promise<void>,
+  complete?: (partPath: string, path: string) => Promise<void>,
+): Promise<string> {
+  const part = `${name}${ending}.part`
+  const partPath = () => join(outputDir(), part)
+  await rm(partPath(), { recursive: true, force: true })
+  try {
+    await write(outputDir(), part)
+    const path = freePath(join(outputDir(), name), ending)
+    await complete?.(partPath(), path)
+    await rename(partPath(), path)
+    return path
+  } finally {
+    await rm(partPath(), { recursive: true, force: true })
+  }
+}
+
+function freePath(stem: string, ending: string): string {
+  for (let number = 1; ; number++) {
+    const path = `${stem}${number > 1 ? ` ${number}` : ''}${ending}`
+    if (!existsSync(path)) return path
+  }
+}

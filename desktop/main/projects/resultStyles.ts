@@ -1,0 +1,48 @@
+// Small edits of the styles in a project's result file. Each reads the file afresh: the project's sync writes it
+// too.
+
+import { join } from 'node:path'
+import { isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { SegmentKind } from '../../bridge/contract'
+import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
+import { RESULT } from './projectFolders'
+
+/** `edit` answers the new list, or null to leave the file as it is. */
+function editStyles(dir: string, edit: (styles: unknown[]) => unknown[] | null) {
+  const file = join(dir, RESULT)
+  const kept = readJson(file)
+  if (!isRecord(kept) || !isRecord(kept.result) || !Array.isArray(kept.result.styles)) return
+  const styles = edit(kept.result.styles)
+  if (styles) writeAtomic(file, prettyJson({ ...kept, result: { ...kept.result, styles } }))
+}
+
+const isStyle = (style: unknown, id: string): style is JsonRecord => isRecord(style) && style.id === id
+
+/** Names the effect that was made for a style. */
+export function linkStyle(dir: string, id: string, link: string) {
+  editStyles(dir, styles =>
+    styles.some(style => isStyle(style, id) && style.effect !== link)
+      ? styles.map(style => (isStyle(style, id) ? { ...style, effect: link } : style))
+      : null,
+  )
+}
+
+/** The new style's id, or null when the project has no result to add it to. */
+export function addStyle(dir: string, { kind, title }: { kind: SegmentKind; title: string }): string | null {
+  let id: string | null = null
+  editStyles(dir, styles => {
+    const numbers = styles.map(style =>
+      Number((isRecord(style) && /^S(\d+)$/.exec(String(style.id))?.[1]) || 0),
+    )
+    id = `S${Math.max(0, ...numbers) + 1}`
+    return [...styles, { id, kind, title, note: '', tags: [], frame: null, frames: [] }]
+  })
+  return id
+}
+
+export function dropStyles(dir: string, ids: string[]) {
+  editStyles(dir, styles => {
+    const left = styles.filter(style => !ids.some(id => isStyle(style, id)))
+    return left.length < styles.length ? left : null
+  })
+}

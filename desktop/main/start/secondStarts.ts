@@ -1,0 +1,23 @@
+import { messageOf } from '../../../shared/narrow'
+import { linkIn } from '../account/webSignIn'
+import type { Frame } from './services'
+
+/** A second start only brings this copy forward and hands over its link; the Mac hands links over by itself. */
+export function answerSecondStarts({ shell, kind, webSignIn }: Frame) {
+  const comeForward = () => shell.windows.all()[0]?.comeForward()
+
+  async function openLink(link: string) {
+    comeForward()
+    const answer = await webSignIn.link(link)
+    if (answer) shell.bridge.push('webSignedIn', answer)
+  }
+  const open = (link: string) =>
+    openLink(link).catch(error => console.warn('The sign-in link failed:', messageOf(error)))
+
+  shell.lifeCycle.onSecondStart(args => {
+    const link = linkIn(args, kind)
+    if (link) open(link)
+    else comeForward()
+  })
+  shell.lifeCycle.onOpenLink(open)
+}

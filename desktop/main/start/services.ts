@@ -1,0 +1,89 @@
+// What every subject of the core is started with: who is signed in, the way to the server, and where files go.
+
+import { join } from 'node:path'
+import { isRecord } from '../../../shared/narrow'
+import type { Shell } from '../../shell/shell'
+import { createAccount } from '../account/account'
+import { createPreferences } from '../account/preferences'
+import { createServerClient } from '../account/serverClient'
+import { createServerTransport } from '../account/serverTransport'
+import { createSession } from '../account/session'
+import { createWebSignIn } from '../account/webSignIn'
+import type { AppKind } from '../base/appKind'
+
+const LOGOUT_TIMEOUT_MS = 20_000
+
+export type Frame = ReturnType<typeof createFrame>
+
+export function createFrame(shell: Shell, place: { kind: AppKind; server: string; userDataDir: string }) {
+  const { kind, server, userDataDir } = place
+  const inUserData = (name: string) => join(userDataDir, name)
+  const memberListeners: ((member: unknown) => void)[] = []
+  const signInListeners: (() => void)[] = []
+
+  const preferences = createPreferences(inUserData('prefs.json'))
+  const transport = createServerTransport({
+    server,
+    kind,
+    version: shell.app.version,
+    deviceId: () => preferences.current().deviceId,
+  })
+  const session = createSession({
+    tokenFile: inUserData('session.bin'),
+    signedOutFile: inUserData('signed-out.bin'),
+    secrets: shell.secrets,
+    endOnServer: async token => {
+      try {
+        const { status, body } = await transport.serverFetch('/api/logout', {
+          method: 'POST',
+          headers: transport.serverHeaders(token),
+          signal: AbortSignal.timeout(LOGOUT_TIMEOUT_MS),
+        })
+        await body?.cancel()
+        return status < 500
+      } catch {
+        return false
+      }
+    },
+  })
+  const account = createAccount(inUserData('account.json'), session.token)
+
+  function signedInAs(member: unknown) {
+    account.note(member)
+    for (const listener of memberListeners) listener(isRecord(member) ? member : null)
+  }
+
+  const client = createServerClient({
+    transport,
+    session,
+    answerHere: () => undefined,
+    signedInAs,
+    updateRequired: () => shell.bridge.push('updateRequired', undefined),
+  })
+  const webSignIn = createWebSignIn({
+    kind,
+    server,
+    callServer: client.callServer,
+    openInBrowser: shell.openInBrowser,
+    complete(token, member) {
+      session.set(token)
+      client.forgetRefusal()
+      signedInAs(member)
+      for (const listener of signInListeners) listener()
+    },
+  })
+
+  return {
+    shell,
+    ...place,
+    preferences,
+    session,
+    account,
+    client,
+    webSignIn,
+    signedInAs,
+    /** Told of every member that the server names, and of null at a sign-out. */
+    onMember: (listener: (member: unknown) => void) => void memberListeners.push(listener),
+    onSignIn: (listener: () => void) => void signInListeners.push(listener),
+  }
+}

@@ -1,0 +1,58 @@
+import { agentHandlers } from '../agent/agentHandlers'
+import { createAgent } from '../agent/createAgent'
+import { describedByMaker } from '../agent/describedByMaker'
+import { createMakeEffectApi } from '../agent/makeEffectApi'
+import type { Effects } from '../effects/createEffects'
+import type { Runner } from '../jobs/exportQueue'
+import type { Frame } from './services'
+import type { Finder } from './startFinder'
+import type { Jobs } from './startJobs'
+import type { Projects } from './startProjects'
+
+/** The hands that the server's agent has on this computer, and the effects that it makes with them. */
+export function startAgent(
+  { shell, userDataDir, client, preferences, onSignIn }: Frame,
+  { queue }: Jobs,
+  projects: Projects,
+  effects: Effects,
+  finder: Finder,
+) {
+  const common = {
+    call: client.callServer,
+    projectsRoot: projects.projectsRoot,
+    trash: shell.files.trash,
+  }
+  const agent = createAgent({
+    ...common,
+    userDataDir,
+    askBeforeCommands: () => preferences.current().askBeforeCommands,
+    push: shell.bridge.push,
+    effects,
+    openOffscreen: shell.openOffscreen,
+    enqueueExport: queue.enqueueExport,
+  })
+  const makeEffect: Runner = createMakeEffectApi({
+    ...common,
+    videoPathOf: projects.videoPathOf,
+    folderOf: projects.folderOf,
+    ensureBuilt: effects.ensureBuilt,
+    savedSegments: id => finder.savedSegments(id)?.segments ?? [],
+    describedByMaker,
+    wakeHands: agent.wakeHands,
+    localAi: { isOn: () => false, apply: async () => {} },
+  })
+
+  onSignIn(agent.wakeHands)
+  agent.wakeHands()
+  return {
+    wakeHands: agent.wakeHands,
+    runners: { 'effect-make': makeEffect },
+    handlers: agentHandlers({
+      agent,
+      queue,
+      projects,
+      isPicture: finder.isPicture,
+      localMakeReady: () => false,
+    }),
+  }
+}

@@ -1,0 +1,18 @@
+import { createEffects } from '../effects/createEffects'
+import type { Frame } from './services'
+import type { Projects } from './startProjects'
+
+/** Starts after the projects: the effects lie in their root. */
+export function startEffects({ shell, client, account }: Frame, projects: Projects) {
+  const effects = createEffects({
+    appDir: shell.app.dir,
+    shell,
+    projects,
+    server: client,
+    member: account.member,
+    onEffectsChanged: ids => shell.bridge.push('effectsChanged', { ids }),
+  })
+  effects.startEffects()
+  shell.lifeCycle.onQuit(effects.close)
+  return effects
+}

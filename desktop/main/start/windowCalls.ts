@@ -1,0 +1,84 @@
+import { existsSync } from 'node:fs'
+import type { Handlers } from '../../bridge/contract'
+import { pagePrefs } from '../account/preferences'
+import { shortVersion } from '../base/appKind'
+import { enOrZh } from '../base/pageArguments'
+import { pageApiPath } from './pageApiPath'
+import type { Frame } from './services'
+
+const PICTURES = { name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
+const VIDEOS = { name: 'Videos', extensions: ['mp4', 'mov', 'm4v', 'webm', 'mkv'] }
+
+type FrameCall =
+  | 'prefs'
+  | 'setPrefs'
+  | 'api'
+  | 'webSignIn'
+  | 'webSignInCode'
+  | 'webSignInCancel'
+  | 'openAccount'
+  | 'signOut'
+  | 'pickVideos'
+  | 'showFile'
+
+export function frameCalls(
+  frame: Frame,
+  /** Called when the page got such an answer from the server. */
+  heard: { projectList: () => void; chat: () => void },
+): Handlers<FrameCall> {
+  const { shell, server, preferences, client, session, webSignIn } = frame
+
+  return {
+    prefs: () => ({
+      ...pagePrefs(preferences.current()),
+      systemLang: shell.languages()[0] ?? 'en',
+      version: shortVersion(shell.app.version),
+      server,
+      website: server,
+    }),
+
+    setPrefs: (_page, patch) => {
+      const changed = preferences.take(patch)
+      shell.setTheme(changed.theme)
+      preferences.save()
+      return changed
+    },
+
+    api: async (_page, method, path, body) => {
+      const allowed = pageApiPath(path, server)
+      if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
+      const answer = await client.callForPage(method, allowed, body ?? undefined)
+      if (answer.status !== 200) return answer
+      if (method === 'GET' && /^\/api\/projects(\?|$)/.test(allowed)) heard.projectList()
+      if (/^\/api\/(projects|packs)\/[^/]+\/chat([/?]|$)/.test(allowed)) heard.chat()
+      return answer
+    },
+
+    webSignIn: (_page, lang) => webSignIn.start(enOrZh(lang)),
+    webSignInCode: (_page, code) => webSignIn.paste(code),
+    webSignInCancel: () => webSignIn.cancel(),
+
+    openAccount: async (_page, lang) => {
+      await shell.openInBrowser(`${server}/account?lang=${enOrZh(lang)}`)
+    },
+
+    signOut: async () => {
+      const told = session.signOut()
+      client.forgetRefusal()
+      frame.signedInAs(null)
+      await told
+    },
+
+    pickVideos: (page, pictures) =>
+      shell.dialogs.open({
+        window: shell.windows.ofPage(page),
+        kinds: 'files-and-folders',
+        many: true,
+        filters: [pictures === true ? PICTURES : VIDEOS],
+      }),
+
+    showFile: async (_page, path) => {
+      if (typeof path === 'string' && existsSync(path)) await shell.files.reveal(path)
+    },
+  }
+}

@@ -1,0 +1,191 @@
+// The server's styles that a member can put on a video, and the links from found styles to the effects made of them.
+import { useEffect, useState } from 'react'
+import { canonical } from '../../../../shared/vocabulary'
+import type { Look, SegmentKind } from '../../../bridge/contract'
+import { api } from '../state/api'
+import { useStore } from '../state/appState'
+
+/** The effect that draws a class: its place in the pack, and its canvas in pixels. */
+export type PackRef = {
+  pack: string
+  index: number
+  clip: boolean
+  hash: string
+  width: number
+  height: number
+}
+export type LibraryClass = {
+  kind: SegmentKind
+  title: string
+  note?: string
+  tags: string[]
+  keywords?: string[]
+  image?: string
+  /** Element ids under which the class was known before. */
+  formerly?: string[]
+  look?: Look
+  effect?: PackRef
+}
+export type LibraryEntry = {
+  folder: string
+  title: string
+  /** Entries of one set belong together. */
+  set?: string
+  focus?: number
+  classes: Record<string, LibraryClass>
+}
+export type ClassMeta = LibraryClass & { folder: string; cls: string; setTitle: string }
+
+let request: Promise<LibraryEntry[]> | null = null
+
+/** One request for the whole page; a failed one is asked again by the next caller. */
+export function loadLibrary(fresh = false): Promise<LibraryEntry[]> {
+  if (request && !fresh) return request
+  const asked: Promise<LibraryEntry[]> = api<{ projects?: LibraryEntry[] }>('GET', '/api/library').then(
+    ({ projects = [] }) => projects,
+    () => {
+      if (request === asked) request = null
+      return []
+    },
+  )
+  request = asked
+  return asked
+}
+
+/** Null until it has loaded. */
+export function useLibrary(): LibraryEntry[] | null {
+  const offline = useStore(state => state.offline)
+  const [library, setLibrary] = useState<LibraryEntry[] | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a library that failed to load is asked for again
+  useEffect(() => {
+    let live = true
+    void loadLibrary().then(loaded => live && setLibrary(loaded))
+    return () => {
+      live = false
+    }
+  }, [offline])
+  return library
+}
+
+/** An element id names one class of one entry. */
+export const elementId = (folder: string, cls: string) => `${folder}#${cls}`
+export function splitElementId(id: string): { folder: string; cls: string } {
+  const at = id.lastIndexOf('#')
+  return { folder: id.slice(0, Math.max(0, at)), cls: id.slice(at + 1) }
+}
+
+export const offered = (library: LibraryEntry[]) => library.filter(({ folder }) => !folder.startsWith('web:'))
+const setKey = ({ set, folder }: LibraryEntry) => (set ? `set:${set}` : folder)
+
+type Place = { entry: LibraryEntry; cls: string }
+const indexes = new WeakMap<LibraryEntry[], Map<string, Place>>()
+
+// Screens look classes up for every line of a video, so each library is gone through once. Present ids win over
+// former ones, and the first of equal ids wins.
+function placesOf(library: LibraryEntry[]): Map<string, Place> {
+  const known = indexes.get(library)
+  if (known) return known
+  const places = new Map<string, Place>()
+  const add = (id: string, place: Place) => {
+    if (!places.has(id)) places.set(id, place)
+  }
+  const all = library.flatMap(entry => Object.keys(entry.classes).map(cls => ({ entry, cls })))
+  for (const place of all) add(elementId(place.entry.folder, place.cls), place)
+  for (const place of all) for (const id of place.entry.classes[place.cls]!.formerly ?? []) add(id, place)
+  indexes.set(library, places)
+  return places
+}
+
+export function metaOf(library: LibraryEntry[], id: string): ClassMeta | null {
+  const place = placesOf(library).get(id)
+  if (!place) return null
+  const { entry, cls } = place
+  return { ...entry.classes[cls]!, folder: entry.folder, cls, setTitle: entry.set || entry.title }
+}
+
+export function setOf(library: LibraryEntry[], id: string | null | undefined): string | null {
+  const place = id ? placesOf(library).get(id) : undefined
+  return place ? setKey(place.entry) : null
+}
+
+/** A picture of the class on the server, for `ryAddress`. */
+export function imageOf(library: LibraryEntry[], id: string): string | null {
+  const image = metaOf(library, id)?.image
+  return image ? `ry://server${image}` : null
+}
+
+export type StyleCandidate = {
+  id: string
+  folder: string
+  cls: string
+  meta: LibraryClass
+  setTitle: string
+  /** The class's words that were wanted. */
+  hits: string[]
+  sameSet: boolean
+  score: number
+}
+
+/** Classes that an effect draws come first, then those that fit the needs best. */
+export function rank(
+  kind: SegmentKind,
+  needs: string[],
+  library: LibraryEntry[],
+  regularSet: string | null,
+): StyleCandidate[] {
+  const wanted = new Set(needs.map(canonical))
+  const candidates = offered(library).flatMap((entry, entryIndex) =>
+    Object.entries(entry.classes).flatMap(([cls, meta], classIndex) => {
+      if (meta.kind !== kind) return []
+      const hits = [...new Set(meta.tags.map(canonical))].filter(tag => wanted.has(tag))
+      const sameSet = regularSet !== null && regularSet === setKey(entry)
+      return {
+        candidate: {
+          id: elementId(entry.folder, cls),
+          folder: entry.folder,
+          cls,
+          meta,
+          setTitle: entry.set || entry.title,
+          hits,
+          sameSet,
+          score: 10 * hits.length + (sameSet ? 3 : 0),
+        },
+        order: entryIndex * 100 + classIndex,
+      }
+    }),
+  )
+  return candidates
+    .sort(
+      (a, b) =>
+        Number(b.candidate.meta.effect !== undefined) - Number(a.candidate.meta.effect !== undefined) ||
+        b.candidate.score - a.candidate.score ||
+        a.order - b.order,
+    )
+    .map(({ candidate }) => candidate)
+}
+
+/** What a spoken line can be shown with, besides the regular caption. */
+export const rankLineEffects = (needs: string[], library: LibraryEntry[], regularSet: string | null) => [
+  ...rank('flower', needs, library, regularSet),
+  ...rank('other', needs, library, regularSet),
+]
+export const rankRegulars = (videoTags: string[], library: LibraryEntry[]) =>
+  rank('regular', videoTags, library, null)
+
+/** The element that a spoken line uses; null is the regular caption. */
+export function styleOf(
+  result: { flowers: Record<string, { element: string } | undefined> },
+  choices: { lines: Record<string, string | null> },
+  lineId: string,
+): string | null {
+  const chosen = choices.lines[lineId]
+  return chosen === undefined ? (result.flowers[lineId]?.element ?? null) : chosen
+}
+
+/** The link of a found style to the effect that was made of it. */
+export const isEffectLink = (value: unknown): value is string =>
+  typeof value === 'string' && /^fx:[\w-]{1,64}#[^#\s]{1,64}$/.test(value)
+
+/** The id of the linked effect. */
+export const linkedEffect = (link: string | null | undefined): string | null =>
+  /^fx:([0-9a-f]{10})#/.exec(link ?? '')?.[1] ?? null

@@ -1,0 +1,108 @@
+// The project's folder, as it is on this computer.
+import { useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import type { FolderListing, Project } from '../../../../bridge/contract'
+import { bridge } from '../../state/bridge'
+import { projectItem } from '../../state/projectMarks'
+import { useProjectLocal } from '../../state/projects'
+import { useStrings } from '../../words/useStrings'
+import { useProjectStrings } from '../list/runFailure'
+import { FolderFiles } from './FolderFiles'
+import { entriesOf, revisionOf } from './folderEntries'
+
+export const ProjectDoc = ({ project }: { project: Project }) => (
+  <ProjectFolder key={project.id} project={project} />
+)
+
+function ProjectFolder({ project }: { project: Project }) {
+  const { id } = project
+  const { folderFailed } = useStrings()
+  const t = useProjectStrings(project)
+  const { dir } = useProjectLocal(id)
+  const { listing, read } = useListing(id)
+
+  /** The listing may have changed however the work on it ended. */
+  async function change(work: () => Promise<string | null>) {
+    const problem = await work()
+    if (problem) toast.error(problem)
+    read()
+  }
+
+  return (
+    <section
+      data-ui-id="project-files"
+      {...projectItem(project, dir)}
+      className="motion-fade flex min-h-0 flex-1 flex-col"
+    >
+      {listing === null && (
+        <p className="flex flex-1 items-center justify-center text-muted-foreground">{t.notHere}</p>
+      )}
+      {listing && (
+        <FolderFiles
+          dir={id}
+          name={listing.name}
+          entries={entriesOf(id, listing.entries)}
+          revision={revisionOf(listing.entries)}
+          current={listing.doc}
+          ownFiles={listing.locked}
+          location="project-files"
+          className="min-h-0 flex-1"
+          onSaveDoc={async (path, text) => {
+            const saved = await bridge()
+              .saveProjectFile(id, path, text)
+              .catch(() => false)
+            if (saved) return
+            toast.error(folderFailed.save)
+            throw new Error(folderFailed.save)
+          }}
+          onAddFiles={(files, folder) =>
+            change(async () => {
+              const failed = await bridge().addProjectFiles(id, folder, files)
+              return failed.length > 0 ? folderFailed.add(failed.join('、')) : null
+            })
+          }
+          onDuplicateFile={(path, name) =>
+            change(async () =>
+              (await bridge().duplicateProjectFile(id, path, name)) ? null : folderFailed.duplicate,
+            )
+          }
+          onRenameFile={(path, name) =>
+            change(async () => {
+              const answer = await bridge().renameProjectFile(id, path, name)
+              if (answer === 'ok') return null
+              return answer === 'taken' ? folderFailed.taken : folderFailed.rename
+            })
+          }
+          onDeleteFile={path =>
+            change(async () => ((await bridge().trashProjectFile(id, path)) ? null : folderFailed.trash))
+          }
+        />
+      )}
+    </section>
+  )
+}
+
+/** Undefined until the first answer; null without a folder on this computer. */
+function useListing(id: string) {
+  const [listing, setListing] = useState<FolderListing | null>()
+  const [reads, setReads] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every request to read reads again
+  useEffect(() => {
+    let live = true
+    bridge()
+      .projectFiles(id)
+      .then(next => live && setListing(next))
+      .catch(() => {})
+    return () => {
+      live = false
+    }
+  }, [id, reads])
+  useEffect(() => {
+    const readAgain = () => setReads(count => count + 1)
+    const stops = [bridge().onProjectFilesChanged(readAgain), bridge().onProjectsChanged(readAgain)]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+  return { listing, read: () => setReads(count => count + 1) }
+}

@@ -1,0 +1,152 @@
+// Starts, stops and ends work on a project. Every call keeps the project's step in the store in line with what runs,
+// and every failure comes back as an answer.
+import { asString, messageOf } from '../../../../../shared/narrow'
+import type { AiPick, ChosenSegment, Hub, Project, ServerAnswer } from '../../../../bridge/contract'
+import { refreshCredits } from '../../credits/credits'
+import { api } from '../../state/api'
+import { setState } from '../../state/appState'
+import { bridge } from '../../state/bridge'
+import { dropPart, putOutOven } from '../../state/projectMarks'
+import {
+  ended,
+  getProjects,
+  type ProjectLocal,
+  patchLocal,
+  resolveNames,
+  setProjects,
+} from '../../state/projects'
+import { dropFirstDoc, keepFirstDoc } from './firstDoc'
+import { dropLoadsUnderWay, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
+import { stopMakes } from './makeEffects'
+
+const STOPPED = 499
+const NO_STEP: ProjectLocal = { step: undefined, progress: undefined }
+
+/** The page may lose the core in the middle of a call; for the caller that is a failure like any other. */
+const asAnswer = (call: () => Promise<ServerAnswer>): Promise<ServerAnswer> =>
+  call().catch(error => ({ status: 500, json: { code: 'local', error: messageOf(error) } }))
+
+export const codeOf = ({ status, json }: ServerAnswer) =>
+  typeof json.code === 'string' ? json.code : String(status)
+
+const reload = () => loadProjects().catch(() => {})
+
+async function firstStep(id: string, scan: ProjectLocal['scan'], call: () => Promise<ServerAnswer>) {
+  patchLocal(id, { step: 'scan', progress: 0, scan, failure: undefined })
+  const answer = await asAnswer(call)
+  if (answer.status !== STOPPED) ended(id)
+  patchLocal(id, { ...NO_STEP, scan: undefined })
+  void refreshCredits()
+  return answer
+}
+
+/** Finds what moves between two seconds of a video. With status 200 `json` is `FoundSegments`. */
+export const findSegments = (id: string, from: number, to: number, ai: AiPick | null) =>
+  firstStep(id, { count: 0, every: 0.5, from }, () => bridge().findSegments(id, from, to, resolveNames(), ai))
+
+/** Finds the elements of a picture. With status 200 `json` is `FoundElements`. */
+export const findElements = (id: string, anew: boolean, ai: AiPick | null) =>
+  firstStep(id, undefined, () => bridge().findElements(id, anew, resolveNames(), ai))
+
+export type SecondStep = {
+  chosen: ChosenSegment[]
+  /** Written into the project's folder once the result is there. */
+  doc: string
+  /**
+   * Called once when the step ends without a result, before the store shows the project at rest: whoever waits for
+   * the result must let go first, or takes the result of an earlier run for the new one.
+   */
+  onRefused?: () => void
+}
+
+const refusals = new Map<string, () => void>()
+function tellRefused(id: string) {
+  const tell = refusals.get(id)
+  refusals.delete(id)
+  tell?.()
+}
+
+/** Extracts the chosen effects, or without a second step adds effects. Answers null or the code of the failure. */
+export async function runProject(
+  id: string,
+  second?: SecondStep,
+  ai: AiPick | null = null,
+): Promise<string | null> {
+  patchLocal(id, { step: second ? 'frames' : 'audio', progress: 0, failure: undefined })
+  if (second) keepFirstDoc(id, second.doc)
+  if (second?.onRefused) refusals.set(id, second.onRefused)
+  const answer = await asAnswer(() => bridge().run(id, resolveNames(), ai, second?.chosen ?? []))
+
+  if (answer.status >= 200 && answer.status < 300) {
+    refusals.delete(id)
+    // From here on the server adds the effects; the page must not show the project at rest until it has asked.
+    if (!second) showAsRunning(id)
+    patchLocal(id, NO_STEP)
+    await reload()
+    void refreshCredits()
+    poll()
+    return null
+  }
+
+  const code = codeOf(answer)
+  dropFirstDoc(id)
+  tellRefused(id)
+  if (code === 'cancelled') patchLocal(id, NO_STEP)
+  else {
+    ended(id)
+    patchLocal(id, { ...NO_STEP, failure: code === 'local' ? asString(answer.json.error) : code })
+  }
+  return code
+}
+
+const showAsRunning = (id: string) =>
+  setProjects(({ projects }) => ({
+    projects: projects.map(project => (project.id === id ? { ...project, status: 'running' } : project)),
+  }))
+
+/** Fails when the server refuses to stop its run. */
+export async function stopProject({ id }: Project) {
+  if (getProjects().local[id]?.step) {
+    await bridge().cancel(id)
+    tellRefused(id)
+    patchLocal(id, NO_STEP)
+    return
+  }
+  await api('POST', `/api/projects/${encodeURIComponent(id)}/stop`)
+  await reload()
+  void refreshCredits()
+}
+
+/** Fails, with everything still in its place, when the server refuses. */
+export async function removeProject({ id }: Project) {
+  if (!getProjects().local[id]?.pending) await api('DELETE', `/api/projects/${encodeURIComponent(id)}`)
+  // Nothing goes on working, and costing credits, for what is gone.
+  if (getProjects().local[id]?.step) await bridge().cancel(id)
+  await stopMakes(id)
+  await bridge().forget(id)
+  dropPart(id)
+  putOutOven(id)
+  await reload()
+}
+
+/** Brings media in and opens the first new project. */
+export async function importVideos(hub: Hub, files: (string | File)[], pictures = false) {
+  const answer = await bridge().importVideos(hub, files, pictures)
+  const ids = answer.added.map(({ id }) => id)
+  if (ids[0]) {
+    const facts = await bridge().localProjects()
+    dropLoadsUnderWay()
+    setProjects(({ projects, local }) => {
+      const listed = new Set(projects.map(({ id }) => id))
+      const waiting = ids.flatMap(id => {
+        const pending = facts[id]?.pending
+        return pending && !listed.has(id) ? { ...waitingRow(id, pending), hub } : []
+      })
+      const imported = ids.map(id => [id, localFactsOf(facts, id)])
+      return { projects: [...projects, ...waiting], local: { ...local, ...Object.fromEntries(imported) } }
+    })
+    setState({ tab: 'project', project: ids[0], projectView: 'editor', hub })
+  }
+  void reload()
+  return answer
+}

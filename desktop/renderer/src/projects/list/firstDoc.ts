@@ -1,0 +1,41 @@
+// The first text of a project's document. It waits here until the effects that it lists are there.
+import type { FoundSegment, Project } from '../../../../bridge/contract'
+import { clockTenths } from '../../lib/times'
+import { bridge } from '../../state/bridge'
+import { isPicture } from '../../state/projectMarks'
+import type { Strings } from '../../words/tables'
+
+const waiting = new Map<string, string>()
+export const keepFirstDoc = (id: string, text: string) => waiting.set(id, text)
+export const dropFirstDoc = (id: string) => waiting.delete(id)
+
+/** Never touches a document in which something is written. */
+export async function writeFirstDoc(id: string) {
+  const text = waiting.get(id)
+  if (text === undefined) return
+  waiting.delete(id)
+  const written = await bridge().projectDoc(id)
+  if (written !== null && written.trim() === '') await bridge().saveProjectDoc(id, text)
+}
+
+export function firstDocText(
+  { name, fileName }: Pick<Project, 'name' | 'fileName'>,
+  segments: Pick<FoundSegment, 'title' | 'spans'>[],
+  { docVideo, docEffects }: Pick<Strings['seg'], 'docVideo' | 'docEffects'>,
+): string {
+  const file = (fileName ?? `${name}.mp4`).replaceAll(' ', '%20')
+  const times = ({ spans }: (typeof segments)[number]) =>
+    isPicture({ fileName })
+      ? ''
+      : ` · ${spans.map(({ from, to }) => `${clockTenths(from)}–${clockTenths(to)}`).join(', ')}`
+  return [
+    `# ${name}`,
+    '',
+    `![${docVideo}](source/${file})`,
+    '',
+    `## ${docEffects}`,
+    '',
+    ...segments.map(segment => `- ${segment.title}${times(segment)}`),
+    '',
+  ].join('\n')
+}

@@ -1,0 +1,161 @@
+// Fills the projects store: the server's list, joined with what is on this computer.
+import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/contract'
+import { refreshCredits } from '../../credits/credits'
+import { loadLibrary } from '../../effects/library'
+import { api } from '../../state/api'
+import { bridge } from '../../state/bridge'
+import { onForgotten } from '../../state/member'
+import { isMade } from '../../state/projectMarks'
+import {
+  ended,
+  getProjects,
+  keepProjects,
+  keptProjects,
+  type ProjectLocal,
+  type ProjectsState,
+  patchLocal,
+  setProjects,
+} from '../../state/projects'
+import { writeFirstDoc } from './firstDoc'
+
+const POLL_MS = 2000
+
+// Loads overlap. An answer that was asked for before the one on show must not bring an older list back.
+let lastAsked = 0
+let lastShown = 0
+export function dropLoadsUnderWay() {
+  lastShown = ++lastAsked
+}
+onForgotten(() => {
+  dropLoadsUnderWay()
+  stopPolling()
+})
+
+/** Ends once the store holds a list at least as new as this call. Fails only when the core does not answer. */
+export async function loadProjects() {
+  const asked = ++lastAsked
+  const facts = await bridge().localProjects()
+  const listed = await api<{ projects?: unknown }>('GET', '/api/projects').then(
+    ({ projects }) => (Array.isArray(projects) ? (projects as Project[]) : null),
+    () => null,
+  )
+  if (asked < lastShown) return
+  lastShown = asked
+  if (listed) keepProjects(listed)
+
+  const before = getProjects()
+  const projects = sameRows(before.projects, listOf(before, facts, listed))
+  for (const { id } of stoppedRunning(before.projects, projects)) ended(id)
+  setProjects(({ local }) => ({ loaded: true, projects, local: localOf(local, projects, facts) }))
+
+  for (const project of projects) if (isMade(project)) void writeFirstDoc(project.id)
+  if (projects.some(isRunning)) poll()
+  if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
+}
+
+const isRunning = ({ status }: Project) => status === 'running'
+
+const stoppedRunning = (before: Project[], now: Project[]) => {
+  const ran = new Set(before.filter(isRunning).map(({ id }) => id))
+  return now.filter(project => ran.has(project.id) && !isRunning(project))
+}
+
+function listOf(before: ProjectsState, facts: LocalProjectFacts, listed: Project[] | null): Project[] {
+  const own = Object.values(facts).flatMap(fact => fact.own ?? [])
+  const ownIds = new Set(own.map(({ id }) => id))
+  const known =
+    listed ?? (before.loaded ? before.projects : keptProjects()).filter(({ id }) => !facts[id]?.pending)
+  const knownIds = new Set(known.map(({ id }) => id))
+  const waiting = Object.entries(facts).flatMap(([id, { pending }]) =>
+    pending && !knownIds.has(id) ? waitingRow(id, pending) : [],
+  )
+  return [...[...known, ...waiting].filter(({ id }) => !ownIds.has(id)), ...own].filter(
+    ({ id }) => facts[id]?.folder,
+  )
+}
+
+/** An import that the server does not know yet. */
+export const waitingRow = (id: string, pending: PendingImport): Project => ({
+  id,
+  hub: pending.hub,
+  name: pending.name,
+  folder: pending.folder,
+  fileName: pending.fileName,
+  duration: pending.duration,
+  status: 'new',
+  error: null,
+  endReason: null,
+  hasResult: false,
+  updatedAt: pending.createdAt,
+})
+
+export const localFactsOf = (facts: LocalProjectFacts, id: string): ProjectLocal => {
+  const fact = facts[id]
+  return {
+    here: fact?.exists ?? false,
+    dir: fact?.dir,
+    size: fact?.size ?? null,
+    task: fact?.task ?? null,
+    pending: fact?.pending != null,
+  }
+}
+
+// What did not change stays the same object, so that a load redraws only the rows that it changed.
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+function sameRows(before: Project[], now: Project[]): Project[] {
+  const known = new Map(before.map(project => [project.id, project]))
+  const rows = now.map(project => {
+    const old = known.get(project.id)
+    return old && isSame(old, project) ? old : project
+  })
+  return rows.length === before.length && rows.every((row, index) => row === before[index]) ? before : rows
+}
+
+function localOf(local: ProjectsState['local'], projects: Project[], facts: LocalProjectFacts) {
+  const next = { ...local }
+  for (const { id } of projects) {
+    const merged = { ...local[id], ...localFactsOf(facts, id) }
+    if (!isSame(local[id], merged)) next[id] = merged
+  }
+  return next
+}
+
+let polling: ReturnType<typeof setInterval> | null = null
+
+function stopPolling() {
+  if (polling !== null) clearInterval(polling)
+  polling = null
+}
+
+/** Asks the server again and again for as long as it works on a project. */
+export function poll() {
+  polling ??= setInterval(async () => {
+    const running = getProjects().projects.filter(isRunning)
+    if (running.length === 0) {
+      stopPolling()
+      return
+    }
+    await loadProjects().catch(() => {})
+    const stillRunning = new Set(
+      getProjects()
+        .projects.filter(isRunning)
+        .map(({ id }) => id),
+    )
+    if (running.some(({ id }) => !stillRunning.has(id))) void refreshCredits()
+  }, POLL_MS)
+}
+
+/** Follows the steps that run on this computer. Answers the way to stop. */
+export const watchProgress = () =>
+  bridge().onProgress(({ id, step, progress, count, every, from }) =>
+    patchLocal(id, {
+      step,
+      progress,
+      failure: undefined,
+      ...(step === 'scan' &&
+        count !== undefined &&
+        every &&
+        from !== undefined && { scan: { count, every, from } }),
+    }),
+  )

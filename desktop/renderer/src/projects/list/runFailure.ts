@@ -1,0 +1,34 @@
+// Why the last run of a project failed, in the member's words.
+import type { Project } from '../../../../bridge/contract'
+import { isPicture } from '../../state/projectMarks'
+import { useProjectLocal } from '../../state/projects'
+import type { Strings } from '../../words/tables'
+import { forPicture, useFailureText, useStrings } from '../../words/useStrings'
+
+export const failureWords = ({ failures }: Strings, code: string): string | null =>
+  Object.hasOwn(failures, code) ? failures[code as keyof typeof failures] : null
+
+/** The words of the project's own kind. */
+export function useProjectStrings(project: Project): Strings {
+  const t = useStrings()
+  return isPicture(project) ? forPicture(t) : t
+}
+
+/** What failed on this computer. An error's own text helps no member, so it gets the general words. */
+export function useLocalFailure(project: Project): string | null {
+  const t = useProjectStrings(project)
+  const { failure } = useProjectLocal(project.id)
+  return failure ? (failureWords(t, failure) ?? t.failures.local) : null
+}
+
+export function useRunFailure(project: Project): string | null {
+  const t = useProjectStrings(project)
+  const failureText = useFailureText()
+  const localFailure = useLocalFailure(project)
+  const { status, endReason, errorCode, error } = project
+  if (localFailure) return localFailure
+  if (status !== 'failed' && status !== 'done') return null
+  if (endReason === 'stopped' || endReason === 'lost') return t.failures[endReason]
+  if (endReason === 'error' || status === 'failed') return failureText(errorCode, error, t.statusFailed)
+  return null
+}

@@ -1,0 +1,185 @@
+// The video beside what the effects make of it, on one clock, with the stretches of the styles under them.
+import {
+  memo,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { plainText } from '../../../../../kits/chat-view/plainText'
+import type { ResultLine, Span } from '../../../../bridge/contract'
+import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
+import { FilmPlayer } from '../../player/FilmPlayer'
+import { mediaUrl, posterUrl } from '../../state/projectMarks'
+import { useStrings } from '../../words/useStrings'
+import { lastTime } from '../stage/lastTime'
+import { Timeline } from '../stage/Timeline'
+import type { TimelineMark } from '../stage/timeRange'
+import { type LineDrawing, lineAt, type OwnDrawing, type PackDrawing } from './drawings'
+import { EffectLayer } from './EffectLayer'
+import { type MadeVideo, madeCovers } from './extraction'
+import { isCueLine, type ResultModel } from './resultModel'
+
+const FPS = 30
+/** A line that was jumped to plays until this close to its end. */
+const END_MARGIN = 0.1
+const INTO_LINE_SECONDS = 0.25
+
+export type PlayerHandle = {
+  /** Plays the line. */
+  jump: (line: ResultLine) => void
+  range: (from: number, to: number) => void
+  play: (seconds: number) => void
+}
+
+export const ComparePlayer = memo(function ComparePlayer(props: {
+  ref?: Ref<PlayerHandle>
+  projectId: string
+  /** The video is on this computer. */
+  here: boolean
+  size: { width: number; height: number } | null
+  duration: number
+  lines: ResultLine[]
+  marks: TimelineMark[]
+  /** The part that was looked at. */
+  part: Span | null
+  model: ResultModel
+  selected: ResultLine | null
+  made: MadeVideo | null
+  drawingOf: (line: ResultLine) => LineDrawing
+  solo: PackDrawing | null
+  own: OwnDrawing[]
+  drawn: boolean
+  onSize: (width: number, height: number) => void
+  /** Takes the place of the effects while one is being made. */
+  extracting?: ReactNode
+}) {
+  const { ref, projectId, here, size, marks, part, model, selected, made, onSize, extracting } = props
+  const t = useStrings()
+  const clock = useFilmClockState(useFilmClock(FPS))
+  const [ratio, setRatio] = useState(size ? size.width / size.height : 9 / 16)
+  const duration = clock.duration || props.duration || Math.max(1, ...props.lines.map(({ end }) => end))
+  const lines = useMemo(
+    () => (made ? props.lines.filter(line => !madeCovers(made, line)) : props.lines),
+    [made, props.lines],
+  )
+
+  useImperativeHandle(ref, () => {
+    const range = (from: number, to: number) => (here ? clock.playRange(from, to) : clock.seek(from))
+    return {
+      range,
+      play: seconds => range(seconds, duration),
+      jump({ start, end }) {
+        if (here) range(start, Math.max(start, end - END_MARGIN))
+        else clock.seek(frameTime(Math.round(start * FPS) + Math.round(FPS / 4), FPS))
+      },
+    }
+  }, [clock, here, duration])
+
+  useEffect(() => clock.onTime(seconds => lastTime.set(projectId, seconds)), [clock, projectId])
+  useOpening(clock, selected)
+
+  return (
+    <>
+      <FilmPlayer
+        clock={clock}
+        uiId="get"
+        ratio={ratio}
+        fit="width"
+        tallest="calc(58vh - 38px)"
+        middle
+        progress={false}
+        info={<StyleOnScreen clock={clock} lines={props.lines} model={model} selected={selected} />}
+        onSize={(width, height) => {
+          setRatio(width / height)
+          onSize(width, height)
+        }}
+        panes={[
+          {
+            id: 'source',
+            title: t.fx.source,
+            layers: here ? [mediaUrl(projectId)] : [],
+            poster: posterUrl(projectId),
+            empty: t.notHere,
+          },
+          {
+            id: 'effect',
+            title: t.fx.effect,
+            layers: made ? [made.video] : [],
+            checker: true,
+            overlay: extracting ?? (
+              <EffectLayer
+                clock={clock}
+                lines={lines}
+                model={model}
+                selected={selected}
+                made={made}
+                drawingOf={props.drawingOf}
+                solo={props.solo}
+                own={props.own}
+                drawn={props.drawn}
+              />
+            ),
+          },
+        ]}
+      />
+      <Timeline
+        projectId={projectId}
+        here={here}
+        duration={duration}
+        film={clock}
+        part={part}
+        marks={marks}
+        labels={{
+          strip: t.fx.whole,
+          from: t.seg.from,
+          to: t.seg.to,
+          move: t.seg.move,
+          draw: t.seg.draw,
+        }}
+      />
+    </>
+  )
+})
+
+/** Brings the clock to the first line that is selected, and to the first cue that takes its place. */
+function useOpening(clock: FilmClock, selected: ResultLine | null) {
+  const opened = useRef<'no' | 'line' | 'cue'>('no')
+  useEffect(() => {
+    if (!selected) return
+    const kind = isCueLine(selected) ? 'cue' : 'line'
+    if (opened.current === 'cue' || opened.current === kind) return
+    opened.current = kind
+    // Whoever watches is not torn away.
+    if (clock.playing) return
+    const { start, end } = selected
+    const seconds = start + (kind === 'cue' ? (end - start) / 2 : INTO_LINE_SECONDS)
+    clock.seek(frameTime(Math.round(seconds * FPS), FPS))
+  }, [clock, selected])
+}
+
+/** Changes while the video plays, past React. */
+function StyleOnScreen(props: {
+  clock: FilmClock
+  lines: ResultLine[]
+  model: ResultModel
+  selected: ResultLine | null
+}) {
+  const { clock, lines, model, selected } = props
+  const { noStyle } = useStrings()
+  const node = useRef<HTMLSpanElement>(null)
+  useEffect(
+    () =>
+      clock.onTime(seconds => {
+        const line = lineAt(lines, selected, seconds)
+        const title = line && model.byLine.get(line.id)?.style.title
+        const text = line ? (title ? plainText(title) : noStyle) : ''
+        if (node.current && node.current.textContent !== text) node.current.textContent = text
+      }),
+    [clock, lines, model, selected, noStyle],
+  )
+  return <span ref={node} className="min-w-0 truncate" />
+}

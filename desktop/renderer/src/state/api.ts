@@ -1,0 +1,41 @@
+// The page's calls to the server. They go through the core, which adds the member's sign-in; the page never has it.
+import { asString, type JsonRecord } from '../../../../shared/narrow'
+import { bridge } from './bridge'
+
+export class ApiError extends Error {
+  constructor(
+    /** 0: no answer came from the server. */
+    readonly status: number,
+    readonly code: string | undefined,
+    /** The server's own text, in Chinese. */
+    message: string,
+  ) {
+    super(message)
+    this.name = 'ApiError'
+  }
+}
+
+let tellReached = (_answered: boolean) => {}
+let tellSignedOut = (_code: string | undefined) => {}
+
+/** The one function that hears after every call whether the server answered. */
+export const setReachedHandler = (handler: (answered: boolean) => void) => {
+  tellReached = handler
+}
+/** The one function that hears of every answer that refuses the member's sign-in. */
+export const setSignedOutHandler = (handler: (code: string | undefined) => void) => {
+  tellSignedOut = handler
+}
+
+export async function api<Answer = JsonRecord>(
+  method: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE',
+  path: string,
+  body?: unknown,
+): Promise<Answer> {
+  const { status, json } = await bridge().api(method, path, body)
+  tellReached(status !== 0)
+  if (status >= 200 && status < 300) return json as Answer
+  const code = typeof json.code === 'string' ? json.code : undefined
+  if (status === 401) tellSignedOut(code)
+  throw new ApiError(status, code, asString(json.error))
+}

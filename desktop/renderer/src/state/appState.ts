@@ -1,0 +1,97 @@
+// The page-wide state and the ways to move between pages.
+import type { Hub, Prefs } from '../../../bridge/contract'
+import { createStore } from './createStore'
+
+/** The signed-in account as the server describes it. */
+export type Member = {
+  id: string
+  name: string
+  /** The member number. */
+  uid?: string | number
+  role?: string
+  email?: string
+  phone?: string
+  username?: string
+  localAi?: boolean
+  runCommands?: boolean
+}
+
+/** What the chat's composer holds; only the chat looks inside. */
+export type ChatChip = {
+  kind: 'location' | 'line' | 'regular' | 'style' | 'element'
+  id: string
+  label: string
+  text?: string
+}
+export type ChatImage = { id: string; name: string; type: string; data: string; src: string }
+
+export type HubTab = 'get' | 'pic' | 'add'
+export type Place = 'explore' | 'mine' | HubTab
+export type Tab = Place | 'tasks' | 'settings' | 'admin' | 'project'
+
+export type AppState = {
+  tab: Tab
+  /** The open project while `tab` is "project"; empty before one was opened. */
+  project: string
+  projectView: 'editor' | 'doc'
+  hub: Hub
+  renamingProject: string | null
+  sidebarOpen: boolean
+  chatOpen: boolean
+  adminPage: string | null
+  section: 'all' | 'special' | 'subtitle'
+  member: Member | null
+  /** Why the member was signed out. */
+  notice: 'elsewhere' | 'expired' | null
+  offline: boolean
+  /** The lowest version that the server accepts for AI work, when this copy is below it. */
+  update: string | null
+  updateOpen: boolean
+  ready: boolean
+  lang: Prefs['lang']
+  theme: Prefs['theme']
+  systemLang: string
+  version: string
+  /** The product website. */
+  website: string
+  chips: ChatChip[]
+  draft: string
+  images: ChatImage[]
+}
+
+export const {
+  get: getState,
+  set: setState,
+  subscribe: subscribeState,
+  listeners,
+  use: useStore,
+} = createStore<AppState>({
+  tab: 'explore',
+  project: '',
+  projectView: 'editor',
+  hub: 'get',
+  renamingProject: null,
+  sidebarOpen: true,
+  chatOpen: false,
+  adminPage: null,
+  section: 'all',
+  member: null,
+  notice: null,
+  offline: false,
+  update: null,
+  updateOpen: false,
+  ready: false,
+  lang: 'system',
+  theme: 'system',
+  systemLang: '',
+  version: '',
+  website: '',
+  chips: [],
+  draft: '',
+  images: [],
+})
+
+export const openProject = (id: string) => setState({ tab: 'project', project: id })
+export const openTab = (tab: Place | 'tasks') => setState({ tab })
+export const openSettings = () => setState({ tab: 'settings' })
+export const openAdminPage = (folder: string) => setState({ tab: 'admin', adminPage: folder })
