@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { placeDemoEffects } from '../tools/demoEffects'
-import { withSignedInApp } from './signedIn'
+import { withSignedInApp } from '../tools/signedIn'
 
 type Listed = { name: string; build: { state: string; errors: string[] }; version: string; id: string }
 const list = `lumaquill.galleryEffects('en')`

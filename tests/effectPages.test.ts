@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newEffect } from '../desktop/main/effects/library/newEffect'
-import { createEffectBuild } from '../shared/effectBuild'
+import { createEffectBuild } from '../shared/node/effectBuild'
 import { repoDir } from '../tools/build'
 import { type EffectPage, startEffectPages } from './effectPages'
 

@@ -9,7 +9,7 @@ import { exposeTemplate } from '../desktop/main/effects/library/exposeTemplate'
 import { browserFlags } from '../desktop/shell/chromium/browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from '../desktop/shell/chromium/devtools'
 import { findHeadlessBrowser } from '../desktop/shell/chromium/findBrowser'
-import { createEffectBuild } from '../shared/effectBuild'
+import { createEffectBuild } from '../shared/node/effectBuild'
 import { repoDir } from '../tools/build'
 
 export type EffectPage = {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { withSignedInApp } from './signedIn'
+import { withSignedInApp } from '../tools/signedIn'
 
 /** Two seconds with a caption all along and a title for a while. */
 function drawVideo(file: string) {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { placeDemoEffects } from '../tools/demoEffects'
-import { withSignedInApp } from './signedIn'
+import { withSignedInApp } from '../tools/signedIn'
 
 test('My Effects: texts are typed and saved, things are picked, and a move to the Trash survives the end', () => {
   let folders: string[] = []

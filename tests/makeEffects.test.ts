@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { withSignedInApp } from './signedIn'
+import { withSignedInApp } from '../tools/signedIn'
 
 /** A title that comes and goes. */
 function drawVideo(file: string) {

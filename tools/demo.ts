@@ -7,10 +7,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Cue, ExportTask, QueueAnswer } from '../desktop/bridge/contract'
 import { effectsDir } from '../desktop/main/projects/projectFolders'
 import { startDevserver } from '../devserver/start'
-import { signedInEnvironment } from '../tests/signedIn'
 import { buildAll, repoDir } from './build'
 import { type DrivenApp, freshHome, startApp } from './drive'
 import { drawPlainVideo, drawSampleVideo } from './sampleVideo'
+import { signedInEnvironment } from './signedIn'
 
 const MOST_MINUTES = 20
 

@@ -4,7 +4,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
 import { findBrowser, onPath } from '../desktop/shell/chromium/findBrowser'
-import { labelFont, SYSTEM } from '../shared/platform'
+import { labelFont, SYSTEM } from '../shared/node/platform'
 
 type Need = {
   name: string

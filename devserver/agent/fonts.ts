@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList, asString, isRecord } from '../../shared/narrow'
-import { packageDir } from '../../shared/platform'
+import { packageDir } from '../../shared/node/platform'
 import { readJson } from '../files'
 
 /** A font that every copy of the application brings along. */

@@ -5,7 +5,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { hostname } from 'node:os'
 import { Readable } from 'node:stream'
-import { PLATFORM } from '../../../shared/platform'
+import { PLATFORM } from '../../../shared/node/platform'
 import type { AppKind } from '../base/appKind'
 
 export type ServerRequest = {

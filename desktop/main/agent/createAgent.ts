@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { commandShell, PLATFORM } from '../../../shared/platform'
+import { commandShell, PLATFORM } from '../../../shared/node/platform'
 import type { Push } from '../../bridge/contract'
 import type { CallServer } from '../base/serverCall'
 import { beside } from '../base/turns'

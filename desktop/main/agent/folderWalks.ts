@@ -1,6 +1,6 @@
 import { type Dirent, lstatSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { IS_WINDOWS } from '../../../shared/platform'
+import { IS_WINDOWS } from '../../../shared/node/platform'
 import { breather } from '../projects/projectFolders'
 import { insideRoot, realpath, relOf } from './workspacePaths'
 

@@ -3,9 +3,9 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BuildAnswer } from '../../../shared/effectBuild'
 import { EFFECT_ID, effectLink } from '../../../shared/effectFormat'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { ServerAnswer, Span } from '../../bridge/contract'
 import { aiPickOf } from '../base/pageArguments'
 import type { CallServer } from '../base/serverCall'

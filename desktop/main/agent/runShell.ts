@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '../../../shared/narrow'
-import { IS_WINDOWS } from '../../../shared/platform'
+import { IS_WINDOWS } from '../../../shared/node/platform'
 import { childEnv, windowsPrograms } from './childPrograms'
 
 export type ShellRun = {

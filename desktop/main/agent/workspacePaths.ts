@@ -3,7 +3,7 @@
 
 import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
-import { IS_WINDOWS } from '../../../shared/platform'
+import { IS_WINDOWS } from '../../../shared/node/platform'
 import { ADMIN_DIR } from '../projects/projectFolders'
 
 /** The system's own folder in the projects root. */

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { constants } from 'node:fs'
 import { copyFile, cp } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { CLONE_DIR_COMMAND } from '../../../shared/platform'
+import { CLONE_DIR_COMMAND } from '../../../shared/node/platform'
 
 // Copies share their storage with the original where the file system can: a video of many gigabytes is then there
 // at once.

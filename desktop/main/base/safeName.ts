@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { extname, join } from 'node:path'
-import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/platform'
+import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import { cutName } from './cutName'
 
 const MOST = { chars: 120, bytes: MAX_NAME_BYTES }

@@ -3,8 +3,8 @@
 
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { createEffectBuild } from '../../../shared/effectBuild'
 import { SECTIONS } from '../../../shared/effectFormat'
+import { createEffectBuild } from '../../../shared/node/effectBuild'
 import type { EffectView, GalleryRead, NamesLanguage } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
 import { HOWTO } from '../base/projectIds'

@@ -5,7 +5,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { constants, copyFile, mkdir, readFile, rm, stat, symlink } from 'node:fs/promises'
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { asString, isRecord } from '../../../shared/narrow'
-import { captionFamilies, SYSTEM, type System } from '../../../shared/platform'
+import { captionFamilies, SYSTEM, type System } from '../../../shared/node/platform'
 import type {
   FontChoice,
   FontEntry,
@@ -14,8 +14,8 @@ import type {
   PageId,
   ProjectFonts,
 } from '../../bridge/contract'
+import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyRequest, Shell } from '../../shell/shell'
-import { fileResponse, notFound } from '../base/fileResponse'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { zhOrEn } from '../base/pageArguments'
 import { FONT_FILE, type FontFamilies, type FontFamily, familiesOf, isHiddenFamily } from './fontFamilies'

@@ -5,7 +5,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
-import { exe, IS_WINDOWS } from '../../../shared/platform'
+import { exe, IS_WINDOWS } from '../../../shared/node/platform'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
 // too. Without it the computer's own programs are used.

@@ -3,7 +3,7 @@
 
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { systemFontDepth, systemFontDirs } from '../../../shared/platform'
+import { systemFontDepth, systemFontDirs } from '../../../shared/node/platform'
 import { slots } from '../base/turns'
 import { type FaceInfo, facesOfFile, glyphsAt } from './fontFile'
 

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { LABEL_FONT } from '../../../shared/platform'
+import { LABEL_FONT } from '../../../shared/node/platform'
 import { filterPath } from './ffmpeg'
 
 const SMALLEST = 10

@@ -1,7 +1,7 @@
 // Speech becomes timed words in one of two ways: the system's own speech program, or a local model in a worker.
 
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { speechProgram } from '../../../shared/platform'
+import { speechProgram } from '../../../shared/node/platform'
 import type { Shell } from '../../shell/shell'
 import { type Word, wordsFromPieces } from './captionLines'
 import { start } from './ffmpeg'

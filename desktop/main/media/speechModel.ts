@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
-import { systemTar } from '../../../shared/platform'
+import { systemTar } from '../../../shared/node/platform'
 import { start } from './ffmpeg'
 
 const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'

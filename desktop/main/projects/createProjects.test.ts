@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { SYSTEM } from '../../../shared/platform'
+import { SYSTEM } from '../../../shared/node/platform'
 import { moveContents, rootsRelation } from './moveRoot'
 import { readDoc } from './projectFiles'
 import { testProjects } from './testProjects'

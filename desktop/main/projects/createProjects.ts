@@ -1,7 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/platform'
+import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/contract'
 import { merged } from '../base/merged'
 import { isSameItem, isTaken, safeName } from '../base/safeName'

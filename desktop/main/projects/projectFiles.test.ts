@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { SYSTEM } from '../../../shared/platform'
+import { SYSTEM } from '../../../shared/node/platform'
 import {
   addFiles,
   changeable,

@@ -14,8 +14,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, extname, join, relative, sep } from 'node:path'
+import { IS_WINDOWS } from '../../../shared/node/platform'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
-import { IS_WINDOWS } from '../../../shared/platform'
 import type { FolderEntry, FolderListing, RenameAnswer } from '../../bridge/contract'
 import { cloneDir } from '../base/cloneFiles'
 import { writeAtomic } from '../base/jsonFiles'

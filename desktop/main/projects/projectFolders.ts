@@ -1,7 +1,7 @@
 import { type Dirent, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
-import { IS_WINDOWS } from '../../../shared/platform'
+import { IS_WINDOWS } from '../../../shared/node/platform'
 import type { Hub } from '../../bridge/contract'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { isProjectId } from '../base/projectIds'

@@ -1,7 +1,7 @@
 import { type FSWatcher, lstatSync, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { SYSTEM } from '../../../shared/platform'
+import { SYSTEM } from '../../../shared/node/platform'
 
 export type TreeWatcher = { close(): void }
 

@@ -3,8 +3,8 @@
 
 import { extname, join } from 'node:path'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
+import { bytesResponse, fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
-import { bytesResponse, fileResponse, notFound } from '../base/fileResponse'
 import type { ServerFile } from '../base/serverCall'
 import type { KeptFrame } from './keptFrames'
 

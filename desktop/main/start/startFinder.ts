@@ -1,4 +1,4 @@
-import { systemVersion } from '../../../shared/platform'
+import { systemVersion } from '../../../shared/node/platform'
 import { finderHandlers } from '../finder/finderHandlers'
 import { createFinderRuns } from '../finder/finderRuns'
 import { createVideoFinder } from '../finder/videoFinder'

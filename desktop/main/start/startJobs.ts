@@ -1,5 +1,5 @@
 import { homedir, hostname } from 'node:os'
-import { systemVersion } from '../../../shared/platform'
+import { systemVersion } from '../../../shared/node/platform'
 import { createExportQueue } from '../jobs/exportQueue'
 import { createRecords } from '../jobs/records'
 import { createTaskReports } from '../jobs/taskReports'

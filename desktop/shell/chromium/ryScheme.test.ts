@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Bridge } from '../../bridge/contract'
 import { createRyAddress } from '../../bridge/ryAddress'
-import { fileResponse } from '../../main/base/fileResponse'
+import { fileResponse } from '../fileResponse'
 import type { RyHandler } from '../shell'
 import { openTestShell } from '../testShell'
 

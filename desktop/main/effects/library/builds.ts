@@ -2,9 +2,9 @@
 
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BuildAnswer } from '../../../../shared/effectBuild'
 import { PLAYER_VERSION } from '../../../../shared/effectFormat'
 import { asList, isRecord, messageOf } from '../../../../shared/narrow'
+import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import type { EffectBuild } from '../../../bridge/contract'
 import { fileMemo } from '../../base/fileMemo'
 import { prettyJson, readJson } from '../../base/jsonFiles'

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import type { RyAnswer, RyBody, RyRequest } from '../../shell/shell'
+import type { RyAnswer, RyBody, RyRequest } from './shell'
 
 export const notFound: RyAnswer = {
   status: 404,

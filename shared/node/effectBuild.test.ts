@@ -13,11 +13,11 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { adaptedPage, forExport } from '../exportMode'
+import { SPEC } from '../playerPage'
 import { createEffectBuild } from './effectBuild'
-import { adaptedPage, forExport } from './exportMode'
-import { SPEC } from './playerPage'
 
-const { buildEffectFolder, bundlePage } = createEffectBuild(fileURLToPath(new URL('..', import.meta.url)))
+const { buildEffectFolder, bundlePage } = createEffectBuild(fileURLToPath(new URL('../..', import.meta.url)))
 
 let parent: string
 let folder: string

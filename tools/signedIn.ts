@@ -1,7 +1,7 @@
 // For roads that begin behind the sign-in: a server, and an application that starts with a member signed in.
 
 import { type TestServer, withServer } from '../devserver/testServer'
-import { type DrivenApp, withApp } from '../tools/drive'
+import { type DrivenApp, withApp } from './drive'
 
 export type Member = 'mei' | 'ada'
 const PASSWORD = 'lumaquill'

@@ -15,11 +15,11 @@ import {
 import { dirname, join, sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BuildOptions, Message, Metafile, Plugin } from 'esbuild'
-import { PLAYER_VERSION } from './effectFormat'
-import { adaptedPage } from './exportMode'
-import { asList, isRecord, type JsonRecord, messageOf } from './narrow'
+import { PLAYER_VERSION } from '../effectFormat'
+import { adaptedPage } from '../exportMode'
+import { asList, isRecord, type JsonRecord, messageOf } from '../narrow'
+import { livePage } from '../playerPage'
 import { packageDir, unpacked } from './platform'
-import { livePage } from './playerPage'
 
 export type BuildAnswer = { ok: boolean; errors: string[] }
 

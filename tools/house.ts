@@ -1,0 +1,154 @@
+// Who may import whom. Every import points down: a newcomer can read any folder without those above it, and two
+// folders never hold each other fast. `npm run check` and `npm test` fail when a line of the code says otherwise.
+
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, normalize, relative, sep } from 'node:path'
+import { repoDir } from './build'
+
+/** The areas, each with the areas and single files of others that it may use. */
+const AREAS: Record<string, string[]> = {
+  shared: [],
+  // What needs Node stands apart from the rest of `shared`, which the page uses as well.
+  'shared/node': ['shared'],
+  film: ['shared'],
+  kits: ['shared'],
+  'desktop/bridge': ['shared'],
+  'desktop/shell': ['desktop/bridge', 'shared', 'shared/node'],
+  'desktop/main': [
+    'desktop/bridge',
+    'desktop/shell/shell.ts',
+    'desktop/shell/fileResponse.ts',
+    'shared',
+    'shared/node',
+  ],
+  'desktop/renderer': ['desktop/bridge', 'kits', 'shared'],
+  devserver: ['film', 'shared', 'shared/node'],
+  tools: ['desktop/bridge', 'desktop/main', 'desktop/shell', 'devserver', 'film', 'shared', 'shared/node'],
+  tests: ['desktop/main', 'desktop/shell', 'devserver', 'film', 'shared', 'shared/node', 'tools'],
+}
+
+/** What runs in a page has no Node. */
+const WITHOUT_NODE = ['shared', 'film', 'kits', 'desktop/renderer', 'desktop/bridge']
+
+/** The floors of the two large areas, lowest first. Folders of one floor do not know each other. */
+const FLOORS: Record<string, string[]> = {
+  'desktop/main': [
+    'base',
+    'media account',
+    'jobs',
+    'projects',
+    'effects/library',
+    'effects/drawing',
+    'effects/packs',
+    'effects',
+    'kit',
+    'finder',
+    'pictures',
+    'agent',
+    'local-ai updates admin',
+    'start',
+    '.',
+  ],
+  'desktop/renderer/src': [
+    'lib',
+    'state',
+    'words',
+    'components/ui',
+    'components',
+    'ai art credits player tasks updates',
+    'chat',
+    'effects',
+    'subtitles',
+    'gallery',
+    'projects/list projects/stage',
+    'projects/pictures projects/folder',
+    'projects/setup',
+    'projects/result',
+    'projects/dabcast',
+    'guides',
+    'projects',
+    'settings',
+    'admin sign-in',
+    'frame',
+    '.',
+  ],
+}
+
+/** The one file that puts core and shell together. */
+const JOINTS = ['desktop/main/main.ts']
+
+const IMPORT = /(?:from|import)\s*\(?\s*'([^']+)'/g
+
+export type SourceFile = { path: string; text: string }
+
+export function readHouse(): SourceFile[] {
+  const places = [...new Set(Object.keys(AREAS).map(area => area.split('/')[0]!))]
+  return places.flatMap(place =>
+    readdirSync(join(repoDir, place), { recursive: true, encoding: 'utf8' })
+      .filter(name => /\.tsx?$/.test(name))
+      .map(name => {
+        const path = join(place, name)
+        return { path: path.replaceAll(sep, '/'), text: readFileSync(join(repoDir, path), 'utf8') }
+      }),
+  )
+}
+
+export function houseFaults(files: readonly SourceFile[]): string[] {
+  return [...sameNames(files.map(file => file.path)), ...files.flatMap(wrongImports)]
+}
+
+/** Names that differ only in case or ending are one name to macOS, to Windows, or to whoever imports them. */
+function sameNames(paths: readonly string[]): string[] {
+  const seen = new Map<string, string>()
+  return paths.flatMap(path => {
+    const key = path.toLowerCase().replace(/\.\w+$/, '')
+    const other = seen.get(key)
+    seen.set(key, path)
+    return other ? [`${path}: ${other} has the same name but for case or ending`] : []
+  })
+}
+
+function wrongImports({ path, text }: SourceFile): string[] {
+  if (JOINTS.includes(path) || /\.(test|config)\.tsx?$|\/test[A-Z]\w*\.tsx?$/.test(path)) return []
+  return [...text.matchAll(IMPORT)].flatMap(([, target = '']) => {
+    const fault = target.startsWith('.')
+      ? faultBetween(path, normalize(join(dirname(path), target)).replaceAll(sep, '/'))
+      : target.startsWith('node:') &&
+        WITHOUT_NODE.includes(areaOf(path)) &&
+        'runs in a page, where no Node is'
+    return fault ? [`${path}: '${target}' ${fault}`] : []
+  })
+}
+
+function faultBetween(from: string, to: string): string | false {
+  const area = areaOf(from)
+  const other = areaOf(to)
+  if (!AREAS[area] || !AREAS[other]) return false
+  if (area !== other) {
+    const isOpen = AREAS[area].some(place => [other, `${to}.ts`].includes(place))
+    return !isOpen && `lies in ${other}, which ${area} does not know`
+  }
+  const floors = Object.keys(FLOORS).find(place => isBelow(from, place) && isBelow(to, place))
+  if (!floors) return false
+  const [own, theirs] = [from, to].map(path => folderOf(floors, path)) as [string, string]
+  if (own === theirs) return false
+  const [ownFloor, theirFloor] = [own, theirs].map(folder => floorOf(floors, folder)) as [number, number]
+  if (ownFloor < 0) return `is of use to ${own}, which has no floor in tools/house.ts yet`
+  return theirFloor >= ownFloor && `lies in ${theirs}, which does not stand below ${own}`
+}
+
+const isBelow = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`)
+const areaOf = (path: string) =>
+  Object.keys(AREAS)
+    .filter(area => isBelow(path, area))
+    .sort((a, b) => b.length - a.length)[0] ?? ''
+
+/** The deepest folder with a floor of its own that holds the file. */
+function folderOf(floors: string, path: string): string {
+  const folder = relative(floors, dirname(path)).replaceAll(sep, '/') || '.'
+  const known = FLOORS[floors]!.flatMap(floor => floor.split(' '))
+  const holding = known.filter(name => isBelow(folder, name)).sort((a, b) => b.length - a.length)
+  return holding[0] ?? folder
+}
+const floorOf = (floors: string, folder: string) =>
+  FLOORS[floors]!.findIndex(floor => floor.split(' ').includes(folder))
