@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { version } from '../../package.json'
 import { createShell } from '../shell/createShell'
+import { keepReports, report } from './base/report'
 import { readMockup } from './start/mockup'
 import { start } from './start/start'
 
@@ -11,6 +12,7 @@ const mockup = readMockup(process.env, false)
 
 try {
   const shell = await createShell({ name: 'Lumaquill', version, packaged: false, dir: inBuild('../..') })
+  keepReports(shell.folder('logs'))
   const address = process.env.LUMAQUILL_PAGE_SERVER
   await start(shell, {
     env: process.env,
@@ -19,6 +21,6 @@ try {
     mockup,
   })
 } catch (error) {
-  console.error('Lumaquill could not start:', error)
+  report('Lumaquill could not start', error)
   process.exit(1)
 }

@@ -1,4 +1,73 @@
-/** Tells of an error that nobody else will hear of. `where` names the work that failed, in a few words. */
+// The one place for errors that nobody else hears of. What it writes may be sent to us by a member, so it keeps what
+// the programs said and drops what they quoted: names of files, addresses with their tokens, pieces of texts.
+
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { messageOf } from '../../../shared/narrow'
+
+const MAX_BYTES = 256 * 1024
+const QUIET_MS = 60 * 60 * 1000
+
+let file: string | null = null
+const toldAtMs = new Map<string, number>()
+
+/**
+ * Tells of an error on the terminal and in the log. `where` names the work that failed, in a few words of our own.
+ * Work that fails the same way again and again is told of once an hour.
+ */
 export function report(where: string, error: unknown) {
-  console.warn(`${where}:`, error)
+  const text = `${where}: ${describeError(error)}`
+  const nowMs = Date.now()
+  if (nowMs - (toldAtMs.get(text) ?? Number.NEGATIVE_INFINITY) < QUIET_MS) return
+  if (toldAtMs.size >= 1000) toldAtMs.clear()
+  toldAtMs.set(text, nowMs)
+  console.warn(text)
+  if (file) addTo(file, `${new Date(nowMs).toISOString()} ${text}\n`)
+}
+
+/** From now on reports are kept in this folder, and so is the error that ends the process. */
+export function keepReports(folder: string) {
+  file = join(folder, 'errors.log')
+  process.on('uncaughtExceptionMonitor', reportEnd)
+  return () => {
+    file = null
+    process.off('uncaughtExceptionMonitor', reportEnd)
+  }
+}
+const reportEnd = (error: unknown) => report('The application ended', error)
+
+function addTo(log: string, text: string) {
+  try {
+    mkdirSync(dirname(log), { recursive: true })
+    const sizeBytes = statSync(log, { throwIfNoEntry: false })?.size ?? 0
+    if (sizeBytes + Buffer.byteLength(text) > MAX_BYTES) renameSync(log, log.replace(/\.log$/, '.old.log'))
+    appendFileSync(log, text)
+  } catch (error) {
+    file = null // a full disk or a locked folder: the terminal has to do
+    console.warn(`No errors are kept: ${describeError(error)}`)
+  }
+}
+
+export function describeError(error: unknown): string {
+  if (!(error instanceof Error)) return ownWords(messageOf(error))
+  const words = ownWords(error.message)
+  const { code } = error as { code?: unknown }
+  const isTold = typeof code !== 'string' || words.includes(code) || !/^[A-Z][A-Z\d_]+$/.test(code)
+  const said = [error.name, isTold ? '' : code, words]
+  const places = [...(error.stack ?? '').matchAll(/^ +at .*?([^\\/(]+:\d+):\d+\)?$/gm)].slice(0, 5)
+  const cause = error.cause === undefined ? '' : `\n  because of ${describeError(error.cause)}`
+  return said.filter(Boolean).join(' ') + places.map(([, place]) => `\n    at ${place}`).join('') + cause
+}
+
+// Programs say first what went wrong and quote afterwards. So a message counts up to the first thing that is no plain
+// word; where that is part of a longer name ("My film.mp4"), the words before it in the same breath go too.
+function ownWords(message: string): string {
+  const text = message.replace(/\[[^\]]* @ 0x\w+\]/g, '').slice(0, 500) // ffmpeg's names of its parts
+  const foreign =
+    /(?<=^|\s)(?![([]?([A-Za-z]{1,20}(['-][a-z]{1,10})?|[A-Z_]{1,40}|\d{1,5})[)\],.:;]*(\s|$))\S/.exec(text)
+  if (!foreign) return text.replace(/\s+/g, ' ').trim()
+  const before = text.slice(0, foreign.index)
+  const isQuoted = /["'`“‘/~([]/.test(foreign[0]) || /^\S+:[\\/]/.test(text.slice(foreign.index))
+  const kept = isQuoted ? before : before.replace(/[^,:;([]*$/, '')
+  return `${kept.replace(/\s+/g, ' ')}…`
 }
