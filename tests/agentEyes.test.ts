@@ -77,7 +77,7 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   mkdirSync(effectDir)
   writeFileSync(join(effectDir, 'template.json'), '{"canvas": {"width": 200, "height": 100, "fps": 10}}')
   const cues = ['one', 'two'].map((id, index) => ({ id, class: id, start: index * 2, end: index * 2 + 1 }))
-  writeFileSync(join(effectDir, 'content.json'), JSON.stringify({ cues }))
+  writeFileSync(join(effectDir, 'content.json'), `\uFEFF${JSON.stringify({ cues })}`) // as some editors save it
   const openStage = createStage(pages)
   const render = (input: object, beside: Video | null) =>
     renderEffect({

@@ -7,12 +7,14 @@ import { writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { showFitted } from '../desktop/main/effects/drawing/effectStage'
 import { createStage } from '../desktop/main/effects/drawing/stage'
-import { CONTENT, EFFECT_META, readEffectFile, TEMPLATE } from '../desktop/main/effects/library/effectFiles'
+import { CONTENT, EFFECT_META, TEMPLATE } from '../desktop/main/effects/library/effectFiles'
 import { createGalleryResponse } from '../desktop/main/effects/library/galleryResponse'
 import { describeKey, isChanged, sourceFiles, sourceHash } from '../desktop/main/effects/library/sourceHash'
 import { DEFAULT_CANVAS, INVALID_META, isCue, metaOf, stillFrame } from '../shared/effectFormat'
+import { cuesIn } from '../shared/effectRecords'
 import { asList, isRecord } from '../shared/narrow'
 import { createEffectBuild } from '../shared/node/effectBuild'
+import { readEffectFile, readRecord } from '../shared/node/readEffectFile'
 import { holdsOf } from '../shared/vocabulary'
 import { repoDir } from './build'
 import { startOffscreenPages } from './offscreenPages'
@@ -55,8 +57,7 @@ async function build(folder: string) {
 
 async function draw(folder: string, picture: string, frame?: string) {
   await build(folder)
-  const content = jsonOf(folder, CONTENT)
-  const cue = isRecord(content) ? asList(content.cues).find(isCue) : undefined
+  const [cue] = cuesIn(readRecord(folder, CONTENT))
   if (!cue) throw new Error(`${CONTENT} has no cue to draw`)
   const { followClock } = createEffectBuild(repoDir)
   const { galleryResponse } = createGalleryResponse({ find: () => ({ dir: folder }), followClock })

@@ -1,4 +1,5 @@
-import { asString, isRecord, type JsonRecord } from '../../shared/narrow'
+import { recordIn } from '../../shared/effectRecords'
+import { asString, type JsonRecord } from '../../shared/narrow'
 import type { Hand } from './runs'
 
 /** The folder below `parent` whose record carries the id, wherever its owner moved or renamed it. */
@@ -8,13 +9,7 @@ export async function findFolder(
 ): Promise<string | null> {
   const isIt = async (folder: string) => {
     const { ok, text } = await hand.tryTool('read_file', { path: `${folder}/${record}` })
-    if (!ok) return false
-    try {
-      const json: unknown = JSON.parse(text)
-      return isRecord(json) && json.id === id
-    } catch {
-      return false
-    }
+    return ok && recordIn(text)?.id === id
   }
   if (likely && (await isIt(likely))) return likely
   const { ok, text } = await hand.tryTool('list_files', { path: parent, recursive: true })
@@ -28,7 +23,7 @@ export async function findFolder(
 }
 
 export const jsonIn = (text: string): JsonRecord => {
-  const value: unknown = JSON.parse(text)
-  if (!isRecord(value)) throw new Error('not a record')
-  return value
+  const record = recordIn(text)
+  if (!record) throw new Error('not a record')
+  return record
 }

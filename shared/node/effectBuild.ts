@@ -20,6 +20,7 @@ import { adaptedPage } from '../exportMode'
 import { asList, isRecord, type JsonRecord, messageOf } from '../narrow'
 import { livePage } from '../playerPage'
 import { packageDir, unpacked } from './platform'
+import { readRecord } from './readEffectFile'
 
 export type BuildAnswer = { ok: boolean; errors: string[] }
 
@@ -47,8 +48,8 @@ export function createEffectBuild(appDir: string) {
    * has stays its own.
    */
   function bringFonts(folder: string): string[] {
-    const catalogue = asList(jsonRecord(join(fontsDir, 'fonts.json')).fonts).filter(isRecord)
-    const tokens = jsonRecord(join(folder, 'template.json')).tokens
+    const catalogue = asList(readRecord(fontsDir, 'fonts.json')?.fonts).filter(isRecord)
+    const tokens = readRecord(folder, 'template.json')?.tokens
     const asked = new Set(
       Object.values(isRecord(tokens) ? tokens : {}).map(token => isRecord(token) && token.file),
     )
@@ -194,15 +195,6 @@ export function buildErrors(error: unknown, folder: string): string[] {
     const source = location.lineText ? `\n    ${location.lineText}` : ''
     return `${file}:${location.line}:${location.column} ${text}${source}`
   })
-}
-
-function jsonRecord(file: string): JsonRecord {
-  try {
-    const value: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
 }
 
 // Fails when the effect folder is gone: one that was renamed or trashed during its build must not come back.

@@ -15,7 +15,8 @@ import { open, readFile } from 'node:fs/promises'
 import { dirname, extname, join } from 'node:path'
 import { asString, isRecord, type JsonRecord, messageOf } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
-import { readJson, writeJson } from '../base/jsonFiles'
+import { readRecord } from '../../../shared/node/readEffectFile'
+import { writeJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
 import { EFFECT_META, TEMPLATE } from '../effects/library/effectFiles'
 import { canvasAsked, effectParent, newEffect, originAsked, renewEffect } from '../effects/library/newEffect'
@@ -248,16 +249,16 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     const untold = { still: null }
     try {
       const file = join(dir, TEMPLATE)
-      const template = readJson(file)
-      if (!machine.moves || !isRecord(template) || !mayBeStill(template)) return untold
+      const template = readRecord(dir, TEMPLATE)
+      if (!machine.moves || !template || !mayBeStill(template)) return untold
       const moves = await machine.moves(dir)
       if (moves === null) return untold
       const still = !moves
       if (template.still === still) return { still }
       await oneByOne(async () => {
         await keep(root, task, file)
-        const now = readJson(file) // the effect may have been edited while it was drawn
-        if (isRecord(now)) writeJson(file, { ...now, still })
+        const now = readRecord(dir, TEMPLATE) // the effect may have been edited while it was drawn
+        if (now) writeJson(file, { ...now, still })
       })
       await machine.build?.(dir)
       return { still, changes: [{ path: relOf(root, file), change: 'modified' }] }

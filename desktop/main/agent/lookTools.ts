@@ -3,7 +3,8 @@
 import { statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { recordIn } from '../../../shared/effectRecords'
+import { asList, asString, isRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { GalleryRead } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
@@ -80,7 +81,9 @@ export function createLookTools(deps: LookDeps) {
     const id = effects.effectAtDir(effect)?.id
     const read = id === undefined ? null : effects.readGallery(id)
     if (id === undefined || !read) throw new Error('no such effect')
-    const cues = cuesIn(read.content)
+    const content = recordIn(read.content)
+    if (!content) throw new Error('content.json cannot be read')
+    const cues = asList(content.cues)
     const cue =
       typeof input.cue === 'string' ? cues.find(one => isRecord(one) && one.id === input.cue) : cues[0]
     if (!cue) {
@@ -107,14 +110,4 @@ export function createLookTools(deps: LookDeps) {
     if (tool === 'frame') return frame(video, task.input, workDir)
     return measure(video, task.input, workDir, deps.openOffscreen)
   }
-}
-
-function cuesIn(content: string): unknown[] {
-  let parsed: JsonRecord
-  try {
-    parsed = JSON.parse(content) as JsonRecord
-  } catch {
-    throw new Error('content.json cannot be read')
-  }
-  return asList(isRecord(parsed) ? parsed.cues : null)
 }

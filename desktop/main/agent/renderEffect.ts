@@ -3,9 +3,10 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { type Cue, isCue } from '../../../shared/effectFormat'
-import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { readJson } from '../base/jsonFiles'
+import type { Cue } from '../../../shared/effectFormat'
+import { cuesIn } from '../../../shared/effectRecords'
+import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { readRecord } from '../../../shared/node/readEffectFile'
 import { slots } from '../base/turns'
 import type { OpenStage } from '../effects/drawing/stage'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
@@ -47,12 +48,11 @@ export async function drawnBox(png: Buffer): Promise<Region | null> {
 
 /** An effect on its own timeline: `at` draws what can be seen of it at a time. */
 export async function drawer(openStage: OpenStage, address: string, effectDir: string) {
-  const template = readJson(join(effectDir, TEMPLATE))
-  const content = readJson(join(effectDir, CONTENT))
-  const size = isRecord(template) && isRecord(template.canvas) ? template.canvas : {}
+  const template = readRecord(effectDir, TEMPLATE)
+  const size = isRecord(template?.canvas) ? template.canvas : {}
   const canvas = { width: num(size.width, 1080), height: num(size.height, 1920), fps: num(size.fps, 30) }
   const { width, height } = canvas
-  const cues = asList(isRecord(content) ? content.cues : null).filter(isCue)
+  const cues = cuesIn(readRecord(effectDir, CONTENT))
 
   const background = { r: 0, g: 0, b: 0, alpha: 0 }
   const nothing = await sharp({ create: { width, height, channels: 4, background } })

@@ -247,3 +247,20 @@ test('made effects wait in their project until they are saved', () => {
   })
   expect(effects.listEffects('fr') && effects.pageLanguage()).toBe('en')
 })
+
+test('an effect whose files begin with a byte order mark is changed like any other', async () => {
+  const { start, put } = testLibrary()
+  const { id, dir } = put('Marked', { origin: { kind: 'made', project: 'p_1' }, meta: { unsaved: true } })
+  for (const name of ['effect.json', 'template.json', 'content.json']) {
+    const file = join(dir, name)
+    writeFileSync(file, `\uFEFF${readFileSync(file, 'utf8')}`)
+  }
+  const effects = start()
+  expect(effects.listEffects()).toMatchObject([{ id, problems: [] }])
+  expect(await effects.ensureBuilt(dir)).toEqual({ ok: true, errors: [] })
+  expect(effects.saveToMine([id])).toEqual([id])
+  expect(effects.setEffectSection(id, 'subtitle')).toBe(true)
+  const cue = { id: 'effect_1', class: 'effect', start: 0, end: 2, words: 'new' }
+  expect(effects.saveGalleryCue(id, cue)).toBe(true)
+  expect(JSON.parse(effects.readGallery(id)!.content).cues).toEqual([cue])
+})

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { isEffectFolder, readEffectFile, readStills, splitId, writeEffectFile } from './effectFiles'
+import { readEffectFile } from '../../../../shared/node/readEffectFile'
+import { isEffectFolder, readStills, splitId, writeEffectFile } from './effectFiles'
 import { describeKey, filesHash, isChanged, sourceFiles, sourceHash } from './sourceHash'
 
 let folder: string

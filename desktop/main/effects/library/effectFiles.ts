@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type EffectMeta, type EffectProblem, jsonProblem, stillFile } from '../../../../shared/effectFormat'
+import { type EffectMeta, stillFile } from '../../../../shared/effectFormat'
 import { isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { readRecord } from '../../../../shared/node/readEffectFile'
 import { prettyJson, readJson } from '../../base/jsonFiles'
 
 export const EFFECT_META = 'effect.json'
@@ -23,23 +24,6 @@ export function isEffectFolder(folder: string): boolean {
   return has(EFFECT_META) || (has(TEMPLATE) && has(CONTENT))
 }
 
-export type EffectFile = { value: unknown; text: string } | { problem: EffectProblem }
-
-/** Null when the file cannot be read. */
-export function readEffectFile(folder: string, file: string): EffectFile | null {
-  let text: string
-  try {
-    text = readFileSync(join(folder, file), 'utf8').replace(/^\ufeff/, '') // some editors begin files with a mark
-  } catch {
-    return null
-  }
-  try {
-    return { value: JSON.parse(text), text }
-  } catch (error) {
-    return { problem: jsonProblem(file, text, error) }
-  }
-}
-
 /**
  * Writes effect.json, template.json or content.json whole or not at all: a running build never reads half a file
  * and a full disk never costs the member's words. The dot keeps a leftover out of hashes, scans and packs.
@@ -57,8 +41,8 @@ export function writeEffectFile(folder: string, file: string, value: unknown) {
 
 /** For those who change a few fields and write the rest back as it was. */
 export function readMeta(folder: string): (JsonRecord & { id: string }) | null {
-  const raw = readJson(join(folder, EFFECT_META))
-  return isRecord(raw) && raw.lumaquill === 1 && typeof raw.id === 'string' ? { ...raw, id: raw.id } : null
+  const raw = readRecord(folder, EFFECT_META)
+  return raw?.lumaquill === 1 && typeof raw.id === 'string' ? { ...raw, id: raw.id } : null
 }
 
 export const writeEffectMeta = (folder: string, meta: EffectMeta | JsonRecord) =>

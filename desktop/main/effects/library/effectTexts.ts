@@ -9,9 +9,11 @@ import {
   type EffectProblem,
   isCue,
 } from '../../../../shared/effectFormat'
+import type { EffectFile } from '../../../../shared/effectRecords'
 import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { readEffectFile } from '../../../../shared/node/readEffectFile'
 import { fileMemo } from '../../base/fileMemo'
-import { CONTENT, type EffectFile, readEffectFile, TEMPLATE } from './effectFiles'
+import { CONTENT, TEMPLATE } from './effectFiles'
 
 export type ParsedText = { value: unknown; text: string }
 export type EffectTexts = {

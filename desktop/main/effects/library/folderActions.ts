@@ -6,21 +6,14 @@ import { cp } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { type EffectInfo, isCue } from '../../../../shared/effectFormat'
 import { asList, isRecord } from '../../../../shared/narrow'
+import { readRecord } from '../../../../shared/node/readEffectFile'
 import type { NamedEffect } from '../../../bridge/contract'
 import type { FileDoor } from '../../../shell/shell'
 import { freeDir, isSameItem, isTaken, safeName } from '../../base/safeName'
 import { effectsDir } from '../../projects/projectFolders'
 import type { Builds } from './builds'
 import type { BusyMarks } from './busyMarks'
-import {
-  CONTENT,
-  isEffectFolder,
-  newId,
-  readEffectFile,
-  readMeta,
-  writeEffectFile,
-  writeEffectMeta,
-} from './effectFiles'
+import { CONTENT, isEffectFolder, newId, readMeta, writeEffectFile, writeEffectMeta } from './effectFiles'
 import type { EffectIndex } from './effectIndex'
 import { identifyCopy } from './newEffect'
 import type { Effect } from './scanEffects'
@@ -179,9 +172,8 @@ function isLeftEmpty(dir: string): boolean {
 
 /** Replaces the cue of the same id and class. False when there is none. */
 export function writeCue(folder: string, cue: { id: string; class: string }): boolean {
-  const file = readEffectFile(folder, CONTENT)
-  const content = file && 'value' in file && isRecord(file.value) ? file.value : null
-  if (!content || !Array.isArray(content.cues)) return false
+  const content = readRecord(folder, CONTENT)
+  if (!Array.isArray(content?.cues)) return false
   const place = content.cues.findIndex(old => isRecord(old) && old.id === cue.id && old.class === cue.class)
   if (place === -1) return false
   writeEffectFile(folder, CONTENT, { ...content, cues: content.cues.with(place, cue) })

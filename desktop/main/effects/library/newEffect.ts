@@ -10,6 +10,7 @@ import {
   infoOf,
 } from '../../../../shared/effectFormat'
 import { asString, isNumber, isRecord } from '../../../../shared/narrow'
+import { readEffectFile } from '../../../../shared/node/readEffectFile'
 import { EMPTY_EFFECT, LIVE, pointedPage, SPEC } from '../../../../shared/playerPage'
 import { writeAtomic } from '../../base/jsonFiles'
 import { isProjectId } from '../../base/projectIds'
@@ -20,7 +21,6 @@ import {
   EFFECT_META,
   isEffectFolder,
   newId,
-  readEffectFile,
   TEMPLATE,
   writeEffectFile,
   writeEffectMeta,

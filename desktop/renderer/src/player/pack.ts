@@ -1,6 +1,7 @@
 // An effect folder's two data files as the page reads them. Agents and members edit them at any moment, so nothing
 // here fails: what does not fit is left out.
 import type { Cue } from '../../../../shared/effectFormat'
+import { cuesIn, recordIn } from '../../../../shared/effectRecords'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 
 export type EffectModule = {
@@ -46,19 +47,11 @@ export type EffectKind = {
 export const IMAGE = /\.(png|jpe?g|gif|webp|svg)$/i
 const PORTRAIT = 9 / 16
 
-function parsed(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
-}
-
 export const stringsIn = (value: unknown): string[] => asList(value).filter(item => typeof item === 'string')
 
 export function parseTemplate(text: string | null | undefined): PackTemplate | null {
-  const raw = parsed(text)
-  if (!isRecord(raw) || !Array.isArray(raw.effects)) return null
+  const raw = recordIn(text)
+  if (!Array.isArray(raw?.effects)) return null
   return {
     raw,
     name: asString(raw.name),
@@ -91,19 +84,7 @@ export function parseModule(value: unknown): EffectModule | null {
   }
 }
 
-export function parseCues(text: string | null | undefined): Cue[] {
-  const content = parsed(text)
-  const cues = isRecord(content) ? asList(content.cues) : []
-  return cues.filter(
-    (cue): cue is Cue =>
-      isRecord(cue) &&
-      typeof cue.id === 'string' &&
-      typeof cue.class === 'string' &&
-      isNumber(cue.start) &&
-      isNumber(cue.end) &&
-      cue.end > cue.start,
-  )
-}
+export const parseCues = (text: string | null | undefined): Cue[] => cuesIn(recordIn(text))
 
 export function canvasRatio(template: Pick<PackTemplate, 'canvas' | 'effects'>, cls?: string | null): number {
   const own = cls ? template.effects.find(type => type.class === cls)?.canvas : null
