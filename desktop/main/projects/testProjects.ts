@@ -18,7 +18,7 @@ export function testProjects() {
   const server = createFakeServer()
   const trashed: string[] = []
   const keptRoots = [root]
-  const open: { close(): void }[] = []
+  const open: ReturnType<typeof createProjects>[] = []
 
   /** As after a new start of the application. */
   function start({ settleMs = 0 } = {}) {
@@ -37,8 +37,9 @@ export function testProjects() {
     projects.startFolders(server.call, () => {}, keptRoots.at(-1)!)
     return projects
   }
-  onTestFinished(() => {
+  onTestFinished(async () => {
     for (const projects of open) projects.close()
+    await Promise.all(open.map(projects => projects.serial(async () => {}))) // a pass may still be on its way
     rmSync(home, { recursive: true, force: true, maxRetries: 3 })
   })
 
