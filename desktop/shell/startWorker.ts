@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { join } from 'node:path'
-import { endWithUs } from './endGroup'
+import { endWithUs, OWN_GROUP } from '../../shared/node/endGroup'
 import type { Worker, WorkerOptions } from './shell'
 
 /** A Node process of its own for one built entry of the core. In it, `process.send` and "message" are the channel. */
@@ -8,14 +8,13 @@ export function startWorker(builtDir: string, { name, entry }: WorkerOptions): W
   const child = fork(join(builtDir, `${entry}.js`), [], {
     // Byte arrays stay byte arrays.
     serialization: 'advanced',
-    // A group of its own, so that what it started ends with it.
-    detached: process.platform !== 'win32',
+    ...OWN_GROUP,
     execArgv: [`--title=${name}`, '--enable-source-maps', '--import', LEAVE_WITH_CORE],
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   })
   const exitListeners = new Set<(exitCode: number | null) => void>()
   let ended = false
-  const kill = child.pid === undefined ? () => {} : endWithUs(child.pid)
+  const kill = endWithUs(child)
   function end(exitCode: number | null) {
     if (ended) return
     ended = true

@@ -32,6 +32,10 @@ export const exe = (name: string) => (IS_WINDOWS ? `${name}.exe` : name)
 
 export const windowsDir = (env: Env = process.env) => env.WINDIR || env.SystemRoot || 'C:\\Windows'
 
+/** Windows PowerShell 5.1, where every Windows has it. */
+export const windowsPowershell = () =>
+  win32.join(windowsDir(), 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+
 export const systemTar = () => (IS_WINDOWS ? win32.join(windowsDir(), 'System32', 'tar.exe') : '/usr/bin/tar')
 
 /**

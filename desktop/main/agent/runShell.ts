@@ -7,8 +7,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '../../../shared/narrow'
-import { IS_WINDOWS } from '../../../shared/node/platform'
-import { childEnv, windowsPrograms } from './childPrograms'
+import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
+import { IS_WINDOWS, windowsPowershell } from '../../../shared/node/platform'
+import { childEnv } from './childPrograms'
 
 export type ShellRun = {
   /** Null for a command that was killed. */
@@ -44,7 +45,6 @@ export function runShell(
       if (done) return
       done = true
       clearTimeout(timer)
-      process.off('exit', endWithUs)
       for (const stream of [child?.stdout, child?.stderr]) stream?.destroy()
       if (scriptFile) rmSync(scriptFile, { force: true })
       if (killed) output.add(`\n[killed after ${timeoutSeconds} s]`)
@@ -55,11 +55,9 @@ export function runShell(
       output.add(messageOf(error))
       finish(CANNOT_START)
     }
-    // It leads a group of its own, and its time-out ends with this process.
-    const endWithUs = () => kill(child!)
-    function stop() {
+    function stop(end: () => void) {
       killed = true
-      kill(child!)
+      end()
       timer = setTimeout(() => finish(null), CLOSE_MS)
     }
 
@@ -72,7 +70,7 @@ export function runShell(
           scriptFile = join(tmpdir(), `lumaquill-command-${process.pid}-${Date.now()}-${randomUUID()}.ps1`)
           writeFileSync(scriptFile, `\uFEFF${script}`)
         }
-        program = windowsPrograms().powershell
+        program = windowsPowershell()
         args = powershellArgs(script, scriptFile)
       }
       const options: SpawnOptions = {
@@ -80,7 +78,7 @@ export function runShell(
         env: childEnv(),
         stdio: ['ignore', 'pipe', 'pipe'],
         windowsHide: true,
-        detached: !IS_WINDOWS, // a process group of its own, which can be ended whole
+        ...OWN_GROUP,
       }
       child = spawn(program, args, options)
     } catch (error) {
@@ -92,26 +90,10 @@ export function runShell(
       stream?.on('data', (piece: Buffer) => output.add(decoder.write(piece)))
       stream?.on('end', () => output.add(decoder.end()))
     }
-    process.on('exit', endWithUs)
     child.on('error', cannotStart)
     child.on('close', finish)
-    timer = setTimeout(stop, timeoutSeconds * 1000)
+    timer = setTimeout(stop, timeoutSeconds * 1000, endWithUs(child))
   })
-}
-
-function kill(child: ChildProcess) {
-  if (child.pid === undefined) return
-  if (IS_WINDOWS) {
-    const args = ['/PID', String(child.pid), '/T', '/F']
-    const killer = spawn(windowsPrograms().taskkill, args, { stdio: 'ignore', windowsHide: true })
-    killer.on('error', () => child.kill('SIGKILL'))
-    return
-  }
-  try {
-    process.kill(-child.pid, 'SIGKILL')
-  } catch {
-    child.kill('SIGKILL')
-  }
 }
 
 /** Keeps the end of a long text without copying it for every piece. */

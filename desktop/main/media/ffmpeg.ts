@@ -1,10 +1,11 @@
 // The only file that starts ffmpeg and ffprobe. Everything else describes its work as a list of arguments, so
 // that cancelling, progress and error text are solved once, here.
 
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
+import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 import { exe, IS_WINDOWS } from '../../../shared/node/platform'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
@@ -95,11 +96,6 @@ type StartOptions = {
   output: 'ignore' | 'pipe'
 }
 
-const running = new Set<() => void>()
-process.on('exit', () => {
-  for (const kill of running) kill()
-})
-
 /** For programs whose exit code and complaints the caller reads itself. */
 export function start(program: string, args: string[], { signal, cwd, env, input, output }: StartOptions) {
   if (signal?.aborted) throw new Error('cancelled')
@@ -108,10 +104,9 @@ export function start(program: string, args: string[], { signal, cwd, env, input
     env: { ...process.env, ...env },
     stdio: [input, output, 'pipe'],
     windowsHide: true,
-    detached: !IS_WINDOWS, // a process group of its own, so that a kill reaches everything in it
+    ...OWN_GROUP,
   })
-  const kill = () => killGroup(child)
-  running.add(kill)
+  const kill = endWithUs(child)
   signal?.addEventListener('abort', kill, { once: true })
 
   let complaints = ''
@@ -122,22 +117,9 @@ export function start(program: string, args: string[], { signal, cwd, env, input
     child.on('error', reject)
     // Not 'exit': only now is everything read that the program wrote.
     child.on('close', exitCode => resolve({ exitCode, complaints: complaints.trim() }))
-  }).finally(() => {
-    running.delete(kill)
-    signal?.removeEventListener('abort', kill)
-  })
+  }).finally(() => signal?.removeEventListener('abort', kill))
   ended.catch(() => {})
   return { child, ended, kill }
-}
-
-function killGroup(child: ChildProcess) {
-  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
-  try {
-    if (IS_WINDOWS) child.kill('SIGKILL')
-    else process.kill(-child.pid, 'SIGKILL')
-  } catch {
-    // it ended by itself a moment ago
-  }
 }
 
 /**

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { endWithUs } from '../endGroup'
+import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 
 // The debugging protocol spoken directly on the browser's pipe: no port that another program could reach, and
 // no client in between that slows big messages.
@@ -150,8 +150,7 @@ function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.Proce
 export async function startBrowser(program: string, flags: string[]): Promise<Browser> {
   const child: ChildProcess = spawn(program, ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // A group of its own: Ctrl-C in the terminal reaches the core alone, which closes the browser in order.
-    detached: process.platform !== 'win32',
+    ...OWN_GROUP, // Ctrl-C in the terminal reaches the core alone, which closes the browser in order
     env: { ...process.env, ...utf8Locale(process.env) },
   })
   let complaint = ''
@@ -167,7 +166,7 @@ export async function startBrowser(program: string, flags: string[]): Promise<Br
     child.on('error', cause => reject(new Error(`Could not start the browser ${program}`, { cause })))
   })
   const pid = child.pid!
-  const kill = endWithUs(pid)
+  const kill = endWithUs(child)
   exited.then(kill) // helper processes of a crashed browser
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
   return {

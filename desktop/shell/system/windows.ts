@@ -3,13 +3,9 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { windowsPowershell } from '../../../shared/node/platform'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
-
-const POWERSHELL = join(
-  process.env.SystemRoot ?? 'C:\\Windows',
-  'System32\\WindowsPowerShell\\v1.0\\powershell.exe',
-)
 
 export const windows: System = {
   folder(name, appName) {
@@ -86,13 +82,13 @@ $ErrorActionPreference = 'Stop'
 $given = [Console]::In.ReadToEnd()
 `
 const powershell = (text: string, given: string) =>
-  runProgram(POWERSHELL, ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], given)
+  runProgram(windowsPowershell(), ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], given)
 const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64')
 
 function protectedData(how: 'Protect' | 'Unprotect', bytes: Buffer): Buffer {
   const text = `${READ}Add-Type -AssemblyName System.Security
 [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${how}([Convert]::FromBase64String($given), $null, 'CurrentUser'))`
-  const answer = execFileSync(POWERSHELL, ['-NoProfile', '-EncodedCommand', encoded(text)], {
+  const answer = execFileSync(windowsPowershell(), ['-NoProfile', '-EncodedCommand', encoded(text)], {
     input: bytes.toString('base64'),
     encoding: 'utf8',
     windowsHide: true,
