@@ -7,9 +7,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
+import { userDataDir as userDataDirOf } from '../desktop/main/base/appKind'
 import { type DevtoolsSession, evaluateIn } from '../desktop/shell/chromium/devtools'
 import { type Running, readRunning } from '../desktop/shell/instance'
 import { asString, isRecord, type JsonRecord } from '../shared/narrow'
+import { appDataDir, SYSTEM } from '../shared/node/platform'
 import { buildAll, buildDir } from './build'
 
 const WAIT_MS = 120_000 // a busy machine may take its time
@@ -65,8 +67,6 @@ export type DrivenApp = {
 /** A home folder of its own for each application, removed by the caller. */
 export const freshHome = () => mkdtempSync(join(tmpdir(), 'lumaquill-'))
 
-const userDataDirOf = (home: string) => join(home, '.config', 'Lumaquill Local')
-
 export async function startApp(options: {
   home: string
   env?: Record<string, string>
@@ -76,9 +76,10 @@ export async function startApp(options: {
 }): Promise<DrivenApp> {
   const { home, env, args = [], entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
+  const environment = { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
   const core = spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env },
+    env: environment,
   })
   let output = ''
   for (const stream of [core.stdout, core.stderr])
@@ -91,7 +92,8 @@ export async function startApp(options: {
     ended = true
   })
 
-  const userDataDir = userDataDirOf(home)
+  const app = { name: 'Lumaquill', packaged: false }
+  const userDataDir = userDataDirOf(app, appDataDir(SYSTEM, environment, home), environment)
   const isOurs = () => readRunning(userDataDir)?.pid === core.pid
   await until(
     () => isOurs() || ended,

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { commandShell, labelFont, packageDir, speechProgram, unpacked, windowsDir } from './platform'
+import {
+  appDataDir,
+  commandShell,
+  labelFont,
+  packageDir,
+  speechProgram,
+  unpacked,
+  windowsDir,
+} from './platform'
 
 test.each([
   { env: { WINDIR: 'D:\\Win', SystemRoot: 'E:\\Root' }, dir: 'D:\\Win' },
@@ -14,6 +22,16 @@ test.each([
   { system: 'linux', has: 'NotoSansCJK', font: '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc' },
 ] as const)('label font on $system with $has', ({ system, has, font }) => {
   expect(labelFont(system, {}, file => file.includes(has))).toBe(font)
+})
+
+test.each([
+  { system: 'windows', env: { APPDATA: 'D:\\Data' }, dir: 'D:\\Data' },
+  { system: 'windows', env: {}, dir: '\\me\\AppData\\Roaming' },
+  { system: 'mac', env: { XDG_CONFIG_HOME: '/other' }, dir: '/me/Library/Application Support' },
+  { system: 'linux', env: { XDG_CONFIG_HOME: '/other' }, dir: '/other' },
+  { system: 'linux', env: {}, dir: '/me/.config' },
+] as const)('applications keep their data in $dir on $system', ({ system, env, dir }) => {
+  expect(appDataDir(system, env, '/me')).toBe(dir)
 })
 
 test('only the first archive in a path is replaced by its unpacked files', () => {

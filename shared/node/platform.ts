@@ -26,6 +26,18 @@ export function systemVersion(): string {
   return `${OS_NAME} ${version ?? osRelease()}`
 }
 
+/** Where applications keep their data: each has a folder of its own in there. */
+export function appDataDir(system: System = SYSTEM, env: Env = process.env, home = homedir()): string {
+  switch (system) {
+    case 'windows':
+      return env.APPDATA || win32.join(home, 'AppData', 'Roaming')
+    case 'mac':
+      return `${home}/Library/Application Support`
+    case 'linux':
+      return env.XDG_CONFIG_HOME || `${home}/.config`
+  }
+}
+
 // Programs
 
 export const exe = (name: string) => (IS_WINDOWS ? `${name}.exe` : name)

@@ -4,13 +4,12 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { appDataDir } from '../../../shared/node/platform'
 import { onPath } from '../chromium/findBrowser'
 import type { OpenDialog } from '../shell'
 import { linuxTrash } from './linuxTrash'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
-
-const configDir = () => process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 
 export const linux: System = {
   folder(name, appName) {
@@ -22,7 +21,7 @@ export const linux: System = {
       case 'downloads':
         return userDir('DOWNLOAD') ?? join(homedir(), 'Downloads')
       case 'appData':
-        return configDir()
+        return appDataDir()
       case 'logs':
         return join(process.env.XDG_STATE_HOME || join(homedir(), '.local/state'), appName, 'logs')
     }
@@ -103,7 +102,7 @@ export const linux: System = {
 // The member may have given these folders names of their own language. Naming the home folder itself means "none".
 function userDir(name: string): string | null {
   try {
-    const text = readFileSync(join(configDir(), 'user-dirs.dirs'), 'utf8')
+    const text = readFileSync(join(appDataDir(), 'user-dirs.dirs'), 'utf8')
     const [, value] = new RegExp(`^XDG_${name}_DIR="(.*)"`, 'm').exec(text) ?? []
     const dir = value?.replace('$HOME', homedir()).replace(/\/$/, '')
     return dir && dir !== homedir() ? dir : null

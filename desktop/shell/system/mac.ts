@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { appDataDir } from '../../../shared/node/platform'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
 
@@ -12,7 +13,7 @@ export const mac: System = {
       home: homedir(),
       videos: join(homedir(), 'Movies'),
       downloads: join(homedir(), 'Downloads'),
-      appData: join(library, 'Application Support'),
+      appData: appDataDir(),
       logs: join(library, 'Logs', appName),
     }[name]
   },

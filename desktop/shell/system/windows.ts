@@ -3,19 +3,18 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { windowsPowershell } from '../../../shared/node/platform'
+import { appDataDir, windowsPowershell } from '../../../shared/node/platform'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
 
 export const windows: System = {
   folder(name, appName) {
-    const appData = process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
     return {
       home: homedir(),
       videos: join(homedir(), 'Videos'),
       downloads: join(homedir(), 'Downloads'),
-      appData,
-      logs: join(appData, appName, 'logs'),
+      appData: appDataDir(),
+      logs: join(appDataDir(), appName, 'logs'),
     }[name]
   },
 
