@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type Bridge, callNames, type PageId } from '../bridge/contract'
+import { type Bridge, callNames, type PageId, pushNames } from '../bridge/contract'
 import { openTestShell } from './testShell'
 
 declare const lumaquill: Bridge
@@ -42,7 +42,7 @@ beforeEach(() => {
 
 test('the page finds every method before its first script, with defaults and errors in place', async () => {
   const { page } = test1
-  expect(await page.evaluate('atStart')).toBe(callNames.length + 12 + 2)
+  expect(await page.evaluate('atStart')).toBe(callNames.length + pushNames.length + 2)
   await page.evaluate(async () => {
     await lumaquill.pickVideos()
     await lumaquill.run('p', 'en')

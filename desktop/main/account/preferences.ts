@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
-import type { NamesLanguage, Prefs } from '../../bridge/contract'
+import type { NamesLanguage, Prefs } from '../../bridge/account'
 import { readJson, writeAtomic } from '../base/jsonFiles'
 
 export type Preferences = {

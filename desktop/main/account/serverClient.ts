@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
 import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
 import type { ServerTransport } from './serverTransport'
 import type { Session } from './session'

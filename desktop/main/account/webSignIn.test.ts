@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
-import type { ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
 import { createWebSignIn, linkIn } from './webSignIn'
 
 const CODE = 'c'.repeat(20)

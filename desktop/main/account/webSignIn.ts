@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { isNumber } from '../../../shared/narrow'
-import type { NamesLanguage, ServerAnswer } from '../../bridge/contract'
+import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import { type AppKind, LINK_SCHEMES } from '../base/appKind'
 import type { CallServer } from '../base/serverCall'
 

@@ -6,8 +6,6 @@ import type { ExportQueue } from '../jobs/exportQueue'
 import { partOf } from '../jobs/taskReports'
 import type { Agent } from './createAgent'
 
-type AgentCall = 'agentAsks' | 'agentAnswer' | 'agentRestore' | 'localMakeReady' | 'makeEffect'
-
 export function agentHandlers(deps: {
   agent: Pick<Agent, 'currentAsks' | 'answerAsk' | 'restoreTurn'>
   queue: Pick<ExportQueue, 'listExports' | 'retryExport' | 'enqueueExport'>
@@ -17,7 +15,7 @@ export function agentHandlers(deps: {
   }
   isPicture: (id: string) => boolean
   localMakeReady: () => boolean
-}): Handlers<AgentCall> {
+}) {
   const { agent, queue, projects } = deps
   return {
     agentAsks: () => agent.currentAsks(),
@@ -45,5 +43,5 @@ export function agentHandlers(deps: {
       const args = [id, style, enOrZh(names), asString(words).slice(0, 400), aiPickOf(ai)]
       return { ok: true, task: queue.enqueueExport(meta, args).id }
     },
-  }
+  } satisfies Partial<Handlers>
 }

@@ -1,4 +1,4 @@
-import type { CommandAsk } from '../../bridge/contract'
+import type { CommandAsk } from '../../bridge/agent'
 import type { AgentTask } from './hands'
 
 const ASK_MS = 10 * 60_000

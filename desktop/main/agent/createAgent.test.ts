@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
-import type { CommandAsk } from '../../bridge/contract'
+import type { CommandAsk } from '../../bridge/agent'
 import { createAgent, type RunVersions } from './createAgent'
 
 let root: string

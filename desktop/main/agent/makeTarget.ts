@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
-import type { Span } from '../../bridge/contract'
+import type { Span } from '../../bridge/found'
 import { readJson } from '../base/jsonFiles'
 import { RESULT } from '../projects/projectFolders'
 import { pause } from './pause'

@@ -4,7 +4,7 @@
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { VideoFacts } from '../../bridge/contract'
+import type { VideoFacts } from '../../bridge/projects'
 import { slots } from '../base/turns'
 import { ffmpegPath, ffprobePath, run, secondsText } from '../media/ffmpeg'
 

@@ -1,14 +1,9 @@
 // What the handlers of the bridge share in reading the page's arguments.
 
 import { asList, isNumber, isRecord } from '../../../shared/narrow'
-import type {
-  AiPick,
-  ChosenSegment,
-  NamesLanguage,
-  SegmentKind,
-  ServerAnswer,
-  Span,
-} from '../../bridge/contract'
+import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
+import type { AiPick } from '../../bridge/ai'
+import type { ChosenSegment, SegmentKind, Span } from '../../bridge/found'
 
 export const MAX_TEXT_CHARS = 5_000_000
 export const isSavableText = (value: unknown): value is string =>

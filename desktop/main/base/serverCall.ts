@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../../../shared/narrow'
-import type { ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
 
 // How the subjects below the frame reach the server: start.ts hands them these, none builds requests of its own.
 export type CallServer = (

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beside, makesFor, room, slots, slotsFor } from './turns'
+import { beside, slots } from './turns'
 
 const tick = () => new Promise(resolve => setTimeout(resolve, 0))
 
@@ -10,14 +10,6 @@ function held() {
   })
   return { done, release }
 }
-
-test.each([
-  { processors: 1, slots: 1, makes: 4 },
-  { processors: 8, slots: 2, makes: 8 },
-  { processors: 12, slots: 4, makes: 8 },
-])('$processors processors', ({ processors, slots, makes }) => {
-  expect([slotsFor(processors), makesFor(processors)]).toEqual([slots, makes])
-})
 
 test('a waiter can be cancelled, and the slot then goes to the next in line', async () => {
   const inSlot = slots(1)
@@ -67,23 +59,4 @@ test('work that runs alone waits for all before it, and all after it wait for it
   alone.release()
   await Promise.all([two, three, four])
   expect(order.at(-1)).toBe('side 3')
-})
-
-test.each([
-  { kind: 'project-mp4', running: [], fits: true },
-  { kind: 'project-mp4', running: [{ kind: 'effect-make', way: 'api' as const }], fits: true },
-  { kind: 'project-mp4', running: [{ kind: 'effects' }], fits: false },
-  {
-    kind: 'effect-make',
-    running: [{ kind: 'effects' }, { kind: 'effect-make', way: 'api' as const }],
-    fits: true,
-  },
-  { kind: 'effect-make', running: [{ kind: 'effect-make', way: 'claude-code' as const }], fits: false },
-  {
-    kind: 'effect-make',
-    running: Array.from({ length: 2 }, () => ({ kind: 'effect-make', way: 'api' as const })),
-    fits: false,
-  },
-])('$kind beside $running.length running: $fits', ({ kind, running, fits }) => {
-  expect(room(kind, running, 'api', 2)).toBe(fits)
 })

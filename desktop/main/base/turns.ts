@@ -1,11 +1,3 @@
-import { availableParallelism } from 'node:os'
-
-export const slotsFor = (processors: number) => Math.max(1, Math.floor(processors / 3))
-export const makesFor = (processors: number) => Math.min(8, slotsFor(processors) * 4)
-
-export const SLOTS = slotsFor(availableParallelism())
-export const MAKES = makesFor(availableParallelism())
-
 const cancelled = () => new Error('cancelled')
 
 // A counted gate. A slot passes straight to the first waiter, so that a newcomer never overtakes one.
@@ -69,15 +61,4 @@ export function beside() {
     sideBySide.add(done)
     return answer
   }
-}
-
-export type MakeWay = 'api' | 'claude-code'
-export type RunningTask = { kind: string; way?: MakeWay }
-
-// Whether the export queue may start one more task: one of every other kind at a time, makes many at a time
-// as long as they are made the same way.
-export function room(kind: string, running: RunningTask[], way: MakeWay, makes = MAKES): boolean {
-  const runningMakes = running.filter(task => task.kind === 'effect-make')
-  if (kind !== 'effect-make') return runningMakes.length === running.length
-  return runningMakes.length < makes && runningMakes.every(task => task.way === way)
 }

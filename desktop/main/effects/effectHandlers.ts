@@ -1,15 +1,14 @@
 import { asList, asString } from '../../../shared/narrow'
-import type { CallName, Handlers, Push, QueueAnswer } from '../../bridge/contract'
+import type { CallName, Handlers, Push } from '../../bridge/contract'
+import type { QueueAnswer } from '../../bridge/exports'
 import type { ExportMeta, ExportQueue } from '../jobs/exportQueue'
 import type { Effects } from './createEffects'
-
-type EffectCall = Extract<CallName, `gallery${string}` | 'saveElements'>
 
 export function effectHandlers(
   effects: Effects,
   queue: Pick<ExportQueue, 'enqueueExport' | 'listExports'>,
   push: Push,
-): Handlers<EffectCall> {
+) {
   const badRequest: QueueAnswer = { ok: false, error: 'bad request' }
 
   function enqueue(kind: ExportMeta['kind'], ids: string[], args: unknown[]): QueueAnswer {
@@ -65,5 +64,5 @@ export function effectHandlers(
         )
       return waiting ? { ok: true, task: waiting.id } : enqueue('effect-upload', [id], [id])
     },
-  }
+  } satisfies Partial<Handlers>
 }

@@ -1,18 +1,17 @@
 import { asString, isNumber } from '../../../shared/narrow'
-import type { FoundElements, Handlers } from '../../bridge/contract'
+import type { Handlers } from '../../bridge/contract'
+import type { FoundElements } from '../../bridge/found'
 import { aiPickOf, badRequest, chosenOf, zhOrEn } from '../base/pageArguments'
 import { isProjectId } from '../base/projectIds'
 import type { FinderRuns } from './finderRuns'
 import type { VideoFinder } from './videoFinder'
-
-type FinderCalls = 'run' | 'findSegments' | 'segments' | 'clearSegments' | 'cancel'
 
 export function finderHandlers(
   finder: VideoFinder,
   runs: Pick<FinderRuns, 'isPicture' | 'cancel'>,
   /** A picture's elements, with their cuts made sure of. */
   framedElements: (id: string) => Promise<FoundElements | null>,
-): Handlers<FinderCalls> {
+) {
   return {
     run: (page, id, names, ai, chosen) =>
       finder.run(asString(id), page, zhOrEn(names), aiPickOf(ai), chosenOf(chosen)),
@@ -28,5 +27,5 @@ export function finderHandlers(
       if (isProjectId(id)) finder.clearSegments(id)
     },
     cancel: (_page, id) => runs.cancel(asString(id)),
-  }
+  } satisfies Partial<Handlers>
 }

@@ -2,7 +2,9 @@
 // failures answer. The video's two steps and the picture finder run inside it.
 
 import { asString, messageOf } from '../../../shared/narrow'
-import type { PageId, ProgressMessage, Push, ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
+import type { PageId, Push } from '../../bridge/contract'
+import type { ProgressMessage } from '../../bridge/finder'
 import { orCancelled } from '../base/cancelling'
 import type { CallServer } from '../base/serverCall'
 import type { TaskPlace, TaskReports, TaskSpan } from '../jobs/taskReports'

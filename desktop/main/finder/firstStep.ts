@@ -5,16 +5,10 @@ import { rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
-import type {
-  AiPick,
-  FoundElements,
-  FoundSegment,
-  FoundSegments,
-  NamesLanguage,
-  PageId,
-  ServerAnswer,
-  Span,
-} from '../../bridge/contract'
+import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
+import type { AiPick } from '../../bridge/ai'
+import type { PageId } from '../../bridge/contract'
+import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../bridge/found'
 import { orCancelled } from '../base/cancelling'
 import { readJson, writeAtomic } from '../base/jsonFiles'
 import { onVideo } from '../base/onVideo'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ChosenSegment, ResultLine } from '../../bridge/contract'
+import type { ChosenSegment } from '../../bridge/found'
+import type { ResultLine } from '../../bridge/videoResult'
 import { localResult } from './localResult'
 
 const segment = (title: string, from: number, to: number, kind: ChosenSegment['kind'] = 'regular') => ({

@@ -1,11 +1,6 @@
-import type {
-  ChosenSegment,
-  GetHubResult,
-  NamesLanguage,
-  ResultLine,
-  ResultStyle,
-  Span,
-} from '../../bridge/contract'
+import type { NamesLanguage } from '../../bridge/account'
+import type { ChosenSegment, Span } from '../../bridge/found'
+import type { GetHubResult, ResultLine, ResultStyle } from '../../bridge/videoResult'
 
 type Still = { i: number; t: number }
 

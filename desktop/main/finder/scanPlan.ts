@@ -1,4 +1,4 @@
-import type { Span } from '../../bridge/contract'
+import type { Span } from '../../bridge/found'
 import { SCAN_MAX_EDGE, STILL_MAX_EDGE, type VideoPart } from '../media/stills'
 
 export const SCAN_EVERY = 0.2

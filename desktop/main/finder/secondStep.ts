@@ -3,18 +3,11 @@
 
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type {
-  AiPick,
-  ChosenSegment,
-  FoundElements,
-  FoundSegments,
-  GetHubResult,
-  NamesLanguage,
-  PageId,
-  ResultLine,
-  ServerAnswer,
-  Span,
-} from '../../bridge/contract'
+import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
+import type { AiPick } from '../../bridge/ai'
+import type { PageId } from '../../bridge/contract'
+import type { ChosenSegment, FoundElements, FoundSegments, Span } from '../../bridge/found'
+import type { GetHubResult, ResultLine } from '../../bridge/videoResult'
 import { orCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
 import { languageOf, linesOf, type Word } from '../media/captionLines'

@@ -3,7 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
-import type { ChosenSegment, Hub, ProgressMessage, ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
+import type { ProgressMessage } from '../../bridge/finder'
+import type { ChosenSegment } from '../../bridge/found'
+import type { Hub } from '../../bridge/projects'
 import type { UploadServer } from '../base/serverCall'
 import { createTaskReports } from '../jobs/taskReports'
 import type { Word } from '../media/captionLines'
@@ -93,7 +96,7 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
   const deps = { projects, runs, reports, shownElements: () => null, speech, call, upload }
   const finder = createVideoFinder({ ...deps, app: '1.0', os: 'macOS 26' })
   const handlers = finderHandlers(finder, runs, async () => null)
-  const find = (from = 0, to = 4) => handlers.findSegments(PAGE, 'p1', from, to, 'en')
+  const find = (from = 0, to = 4) => handlers.findSegments(PAGE, 'p1', from, to, 'en', null)
   const choose = (chosen: ChosenSegment[] = []) => handlers.run(PAGE, 'p1', 'en', null, chosen)
   const report = () => {
     reports.saveNow()
@@ -254,9 +257,12 @@ test('failures of this computer and of the arguments are told apart', async () =
   const { find, handlers, answers, finder } = finderOf({ clip: 'notes.mp4' })
   expect(await find()).toMatchObject({ status: 500, json: { code: 'local', error: expect.any(String) } })
   expect(await find(10, 10)).toEqual({ status: 400, json: { code: 'bad request' } })
-  expect(await handlers.findSegments(PAGE, '../p1', 0, 1)).toMatchObject({ status: 400 })
-  expect(await handlers.findSegments(PAGE, 'gone', 0, 1)).toEqual({ status: 404, json: { code: 'no-video' } })
-  expect(await handlers.run(PAGE, null)).toEqual({ status: 404, json: { code: 'no-video' } })
+  expect(await handlers.findSegments(PAGE, '../p1', 0, 1, 'en', null)).toMatchObject({ status: 400 })
+  expect(await handlers.findSegments(PAGE, 'gone', 0, 1, 'en', null)).toEqual({
+    status: 404,
+    json: { code: 'no-video' },
+  })
+  expect(await handlers.run(PAGE, null, 'en', null, [])).toEqual({ status: 404, json: { code: 'no-video' } })
   expect(await finderOf({ hub: 'add' }).find()).toMatchObject({ status: 404 })
 
   const other = finderOf()

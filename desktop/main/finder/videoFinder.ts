@@ -1,4 +1,5 @@
-import type { FoundElements, Hub } from '../../bridge/contract'
+import type { FoundElements } from '../../bridge/found'
+import type { Hub } from '../../bridge/projects'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
 import type { createSpeech } from '../media/speech'

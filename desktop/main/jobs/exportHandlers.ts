@@ -3,12 +3,7 @@ import type { Handlers } from '../../bridge/contract'
 import { isProjectId } from '../base/projectIds'
 import type { ExportQueue } from './exportQueue'
 
-type ExportCalls = 'exportsList' | 'exportCancel' | 'exportRetry' | 'exportsClear' | 'exportVideo'
-
-export function exportHandlers(
-  queue: ExportQueue,
-  videoPathOf: (id: string) => string | null,
-): Handlers<ExportCalls> {
+export function exportHandlers(queue: ExportQueue, videoPathOf: (id: string) => string | null) {
   return {
     exportsList: () => queue.listExports(),
     exportCancel: (_page, task) => queue.cancelExport(asString(task)),
@@ -23,5 +18,5 @@ export function exportHandlers(
       }
       return { ok: true, task: queue.enqueueExport(meta, [id, cues, language]).id }
     },
-  }
+  } satisfies Partial<Handlers>
 }

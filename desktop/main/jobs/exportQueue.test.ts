@@ -2,12 +2,13 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { ExportKind, ExportTask, PageId } from '../../bridge/contract'
+import type { PageId } from '../../bridge/contract'
+import type { ExportKind, ExportTask } from '../../bridge/exports'
 import { HOWTO } from '../base/projectIds'
-import type { MakeWay } from '../base/turns'
 import { exportHandlers } from './exportHandlers'
 import { createExportQueue, type ExportMeta, type RunnerAnswer, type RunnerContext } from './exportQueue'
 import type { ExportFacts } from './records'
+import type { MakeWay } from './room'
 
 let userDataDir = ''
 beforeEach(() => {
@@ -216,11 +217,11 @@ test('the page queues a project only when its video is here', () => {
   const handlers = exportHandlers(queue, id => (id === 'p1' ? '/trip.mp4' : null))
   const page: PageId = 'page'
   expect(handlers.exportVideo(page, 'p2', 'mp4', [], 'en', 'Trip')).toEqual({ ok: false, error: 'no-video' })
-  expect(handlers.exportVideo(page, null)).toEqual({ ok: false, error: 'no-video' })
+  expect(handlers.exportVideo(page, null, 'mp4', [], 'en', 'Trip')).toEqual({ ok: false, error: 'no-video' })
   expect(handlers.exportVideo(page, 'p1', 'mp4', [{ id: 'c' }], 'zh', 'n'.repeat(300))).toMatchObject({
     ok: true,
   })
-  expect(handlers.exportsList(page)).toMatchObject([
+  expect(handlers.exportsList()).toMatchObject([
     { kind: 'project-mp4', target: 'p1', name: 'n'.repeat(200), state: 'running' },
   ])
   expect(Object.values(works)[0]!.args).toEqual(['p1', [{ id: 'c' }], 'zh'])

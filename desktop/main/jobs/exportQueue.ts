@@ -3,13 +3,15 @@
 
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../shared/narrow'
-import type { ExportKind, ExportTask, NamesLanguage, Push } from '../../bridge/contract'
+import type { NamesLanguage } from '../../bridge/account'
+import type { Push } from '../../bridge/contract'
+import type { ExportKind, ExportTask } from '../../bridge/exports'
 import type { Shell, ShellWindow } from '../../shell/shell'
 import { HOWTO, isHowtoTask, projectOfTarget } from '../base/projectIds'
-import { type MakeWay, type RunningTask, room } from '../base/turns'
 import { createExportList, endedFields, hasEnded, placeOf, reportState, type TaskEnd } from './exportList'
 import { noticeWords } from './exportWords'
 import type { ExportFacts } from './records'
+import { type MakeWay, type RunningTask, room } from './room'
 import type { SpanEnd, TaskReports, TaskSpan } from './taskReports'
 
 export type RunnerAnswer =

@@ -1,4 +1,5 @@
-import type { ExportTask, NamesLanguage } from '../../bridge/contract'
+import type { NamesLanguage } from '../../bridge/account'
+import type { ExportTask } from '../../bridge/exports'
 
 const EXPORT_WORDS = {
   en: {

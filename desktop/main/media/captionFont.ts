@@ -6,14 +6,9 @@ import { constants, copyFile, mkdir, readFile, rm, stat, symlink } from 'node:fs
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { asString, isRecord } from '../../../shared/narrow'
 import { captionFamilies, SYSTEM, type System } from '../../../shared/node/platform'
-import type {
-  FontChoice,
-  FontEntry,
-  Handlers,
-  NamesLanguage,
-  PageId,
-  ProjectFonts,
-} from '../../bridge/contract'
+import type { NamesLanguage } from '../../bridge/account'
+import type { Handlers, PageId } from '../../bridge/contract'
+import type { FontChoice, FontEntry, ProjectFonts } from '../../bridge/fonts'
 import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyRequest, Shell } from '../../shell/shell'
 import { readJson, writeJson } from '../base/jsonFiles'
@@ -133,12 +128,12 @@ export function createCaptionFonts({
     return resolveFont(folder ? readChoice(folder) : null, language, targetDir)
   }
 
-  const handlers: Handlers<'projectFonts' | 'projectFontSet' | 'fontsImport'> = {
+  const handlers = {
     projectFonts: (_page, id, language) =>
       typeof id === 'string' ? projectFonts(id, zhOrEn(language)) : null,
     projectFontSet: (_page, id, choice) => typeof id === 'string' && setProjectFont(id, choice),
     fontsImport: page => importFonts(page),
-  }
+  } satisfies Partial<Handlers>
 
   return {
     findFamily,

@@ -1,7 +1,7 @@
 // Timed words become caption lines that read well: one thought a line, none too long, and broken where a reader
 // would pause rather than after "the" or inside a Chinese word.
 
-import type { NamesLanguage } from '../../bridge/contract'
+import type { NamesLanguage } from '../../bridge/account'
 
 /** A spoken word with its start and end in seconds. */
 export type Word = { w: string; s: number; e: number }

@@ -27,11 +27,11 @@ test.each([
   writeFileSync(picked[0]!, bytes)
   const subtitles = { name: encoding, text: srt }
   expect(await handlers.subtitlesImport('page')).toEqual({ ok: true, subtitles })
-  expect(handlers.subtitlesRead('page')).toEqual(subtitles)
+  expect(handlers.subtitlesRead()).toEqual(subtitles)
 })
 
 test('a refused file leaves the earlier one, which stays until it is cleared', async () => {
-  const kept = handlers.subtitlesRead('page')
+  const kept = handlers.subtitlesRead()
   expect(kept).not.toBe(null)
   const file = join(dir, 'big.srt')
   writeFileSync(file, srt)
@@ -42,8 +42,8 @@ test('a refused file leaves the earlier one, which stays until it is cleared', a
   expect(await importSubtitleFile(join(dir, 'none.srt'))).toEqual({ ok: false, error: 'unreadable' })
   picked = []
   expect(await handlers.subtitlesImport('page')).toEqual({ ok: false, error: 'cancelled' })
-  expect(handlers.subtitlesRead('page')).toEqual(kept)
-  handlers.subtitlesClear('page')
-  handlers.subtitlesClear('page')
-  expect(handlers.subtitlesRead('page')).toBe(null)
+  expect(handlers.subtitlesRead()).toEqual(kept)
+  handlers.subtitlesClear()
+  handlers.subtitlesClear()
+  expect(handlers.subtitlesRead()).toBe(null)
 })

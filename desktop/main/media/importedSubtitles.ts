@@ -6,7 +6,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { parseSrt } from '../../../shared/subtitles'
-import type { Handlers, PageId, Subtitles, SubtitlesImport } from '../../bridge/contract'
+import type { Handlers, PageId } from '../../bridge/contract'
+import type { Subtitles, SubtitlesImport } from '../../bridge/subtitles'
 import type { Shell } from '../../shell/shell'
 import { readJson, writeAtomic } from '../base/jsonFiles'
 
@@ -61,11 +62,11 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
     for (const file of [textFile, nameFile]) rmSync(file, { force: true })
   }
 
-  const handlers: Handlers<'subtitlesRead' | 'subtitlesImport' | 'subtitlesClear'> = {
+  const handlers = {
     subtitlesRead: () => readSubtitles(),
     subtitlesImport: page => importSubtitles(page),
     subtitlesClear: () => clearSubtitles(),
-  }
+  } satisfies Partial<Handlers>
 
   return { importSubtitles, importSubtitleFile, readSubtitles, clearSubtitles, handlers }
 }

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { VideoFacts as PageVideoFacts } from '../../bridge/contract'
+import type { VideoFacts as PageVideoFacts } from '../../bridge/projects'
 import { ffprobePath, inputArgs, run } from './ffmpeg'
 
 /** Width and height are those of the picture as it is shown, and as ffmpeg's filters see it. */

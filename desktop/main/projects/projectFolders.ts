@@ -2,7 +2,7 @@ import { type Dirent, lstatSync, mkdirSync, readdirSync, realpathSync, renameSyn
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { IS_WINDOWS } from '../../../shared/node/platform'
-import type { Hub } from '../../bridge/contract'
+import type { Hub } from '../../bridge/projects'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { isProjectId } from '../base/projectIds'
 import { freeDir } from '../base/safeName'

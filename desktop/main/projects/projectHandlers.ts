@@ -29,19 +29,7 @@ export type ProjectHandlerDeps = {
   trashElements: (id: string) => Promise<void>
 }
 
-type ProjectCall =
-  | 'localProjects'
-  | 'importVideos'
-  | 'videoFacts'
-  | 'syncedResult'
-  | 'forget'
-  | 'renameProject'
-  | 'revealProject'
-  | 'projectsRoot'
-  | 'openProjectsRoot'
-  | 'moveProjectsRoot'
-
-export function projectHandlers(deps: ProjectHandlerDeps): Handlers<ProjectCall> {
+export function projectHandlers(deps: ProjectHandlerDeps) {
   const { projects, files } = deps
   return {
     localProjects: () => projects.localPaths(),
@@ -75,25 +63,10 @@ export function projectHandlers(deps: ProjectHandlerDeps): Handlers<ProjectCall>
       const path = projects.projectsRoot()
       return answer === 'moved' ? { ok: true, path } : { ok: false, reason: answer, path }
     },
-  }
+  } satisfies Partial<Handlers>
 }
 
-type ProjectFileCall =
-  | 'projectDoc'
-  | 'saveProjectDoc'
-  | 'projectFiles'
-  | 'projectFileText'
-  | 'saveProjectFile'
-  | 'addProjectFiles'
-  | 'duplicateProjectFile'
-  | 'renameProjectFile'
-  | 'trashProjectFile'
-  | 'openProjectFile'
-
-export function projectFileHandlers(
-  folderOf: (id: string) => string | null,
-  files: FileDoor,
-): Handlers<ProjectFileCall> {
+export function projectFileHandlers(folderOf: (id: string) => string | null, files: FileDoor) {
   const folderHere = (id: unknown) => (isProjectId(id) ? folderOf(id) : null)
   return {
     projectDoc(_page, id) {
@@ -151,5 +124,5 @@ export function projectFileHandlers(
       await files.reveal(file)
       return true
     },
-  }
+  } satisfies Partial<Handlers>
 }

@@ -1,7 +1,7 @@
 // An imported project is there at once, with or without the server. Here the server hears of it, asked again until
 // it answers.
 
-import type { ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
 import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { ProjectStore } from './projectStore'

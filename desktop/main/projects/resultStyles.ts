@@ -3,7 +3,7 @@
 
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { SegmentKind } from '../../bridge/contract'
+import type { SegmentKind } from '../../bridge/found'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { RESULT } from './projectFolders'
 

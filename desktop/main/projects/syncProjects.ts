@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { asString, isNumber, isRecord } from '../../../shared/narrow'
-import type { Hub, Project } from '../../bridge/contract'
+import type { Hub, Project } from '../../bridge/projects'
 import { isProjectId } from '../base/projectIds'
 import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'

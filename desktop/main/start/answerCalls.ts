@@ -1,10 +1,32 @@
 import type { CallName, Handler, Handlers } from '../../bridge/contract'
 import type { BridgeDoor } from '../../shell/shell'
 
-/** Every subject brings the handlers of its own calls. */
-export function answerCalls(bridge: BridgeDoor, ...subjects: Partial<Handlers>[]) {
-  for (const handlers of subjects) {
-    for (const [name, handler] of Object.entries(handlers))
-      bridge.answer(name as CallName, handler as Handler<CallName>)
-  }
+/** What the page can ask for and nothing answers yet: such a call fails with an error that names it. */
+type NotYetAnswered =
+  | 'findElements'
+  | 'addElement'
+  | 'wordElement'
+  | 'addWhole'
+  | 'addBackground'
+  | 'deleteElements'
+  | 'extractVideo'
+  | 'howtoOpen'
+  | 'howtoReset'
+  | 'howtoMove'
+  | 'localAi'
+  | 'setLocalAi'
+  | 'updateStatus'
+  | 'installUpdate'
+  | 'checkUpdate'
+  | 'openUpdateDownload'
+  | 'sourceUpdateStatus'
+  | 'runSourceUpdate'
+  | 'adminPages'
+
+/** Every call is either answered or in the list above, never both. */
+type AllHandlers = Omit<Handlers, NotYetAnswered> & { [Name in NotYetAnswered]?: never }
+
+export function answerCalls(bridge: BridgeDoor, handlers: AllHandlers) {
+  for (const [name, handler] of Object.entries(handlers))
+    bridge.answer(name as CallName, handler as Handler<CallName>)
 }

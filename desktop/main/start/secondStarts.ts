@@ -1,9 +1,9 @@
 import { messageOf } from '../../../shared/narrow'
 import { linkIn } from '../account/webSignIn'
-import type { Frame } from './services'
+import type { Services } from './services'
 
 /** A second start only brings this copy forward and hands over its link; the Mac hands links over by itself. */
-export function answerSecondStarts({ shell, kind, webSignIn }: Frame) {
+export function answerSecondStarts({ shell, kind, webSignIn }: Services) {
   const comeForward = () => shell.windows.all()[0]?.comeForward()
 
   async function openLink(link: string) {

@@ -13,9 +13,9 @@ import type { AppKind } from '../base/appKind'
 
 const LOGOUT_TIMEOUT_MS = 20_000
 
-export type Frame = ReturnType<typeof createFrame>
+export type Services = ReturnType<typeof createServices>
 
-export function createFrame(shell: Shell, place: { kind: AppKind; server: string; userDataDir: string }) {
+export function createServices(shell: Shell, place: { kind: AppKind; server: string; userDataDir: string }) {
   const { kind, server, userDataDir } = place
   const inUserData = (name: string) => join(userDataDir, name)
   const memberListeners: ((member: unknown) => void)[] = []

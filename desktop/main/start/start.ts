@@ -11,14 +11,15 @@ import { openMainWindow } from './mainWindow'
 import { type Mockup, startMockup } from './mockup'
 import { createRyScheme } from './ryScheme'
 import { answerSecondStarts } from './secondStarts'
-import { createFrame } from './services'
+import { createServices } from './services'
 import { startAgent } from './startAgent'
 import { startEffects } from './startEffects'
 import { startFinder } from './startFinder'
+import { startFinderRuns } from './startFinderRuns'
 import { startJobs } from './startJobs'
 import { startMedia } from './startMedia'
-import { projectCalls, projectSources, startProjects } from './startProjects'
-import { frameCalls } from './windowCalls'
+import { projectAnswers, projectSources, startProjects } from './startProjects'
+import { windowHandlers } from './windowHandlers'
 
 export type StartOptions = {
   env: Record<string, string | undefined>
@@ -35,44 +36,48 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     return shell.lifeCycle.quit()
   }
 
-  const frame = createFrame(shell, { kind, server: serverAddress(shell.app, env), userDataDir: dataDir })
+  const services = createServices(shell, {
+    kind,
+    server: serverAddress(shell.app, env),
+    userDataDir: dataDir,
+  })
   if (shell.app.packaged) shell.lifeCycle.registerLinkScheme(LINK_SCHEMES[kind])
-  answerSecondStarts(frame)
+  answerSecondStarts(services)
   shell.lifeCycle.onAllWindowsClosed(() => shell.lifeCycle.quit())
-  shell.setTheme(frame.preferences.current().theme)
+  shell.setTheme(services.preferences.current().theme)
 
-  const jobs = startJobs(frame)
-  const projects = startProjects(frame)
-  const effects = startEffects(frame, projects)
-  const media = startMedia(frame, projects, effects)
-  const finder = startFinder(frame, jobs, projects, media)
-  const agent = startAgent(frame, jobs, projects, effects, finder)
+  const jobs = startJobs(services)
+  const projects = startProjects(services)
+  const effects = startEffects(services, projects)
+  const media = startMedia(services, projects, effects)
+  const runs = startFinderRuns(services, jobs, projects)
+  const finder = startFinder(services, jobs, projects, media, runs)
+  const agent = startAgent(services, jobs, projects, effects, finder)
 
   shell.scheme.serve(
     createRyScheme({
-      serverFile: frame.client.serverFile,
+      serverFile: services.client.serverFile,
       galleryResponse: effects.galleryResponse,
       fontResponse: media.fontResponse,
       ...projectSources(projects),
     }),
   )
-  answerCalls(
-    shell.bridge,
-    frameCalls(frame, { projectList: projects.reconcile, chat: agent.wakeHands }),
-    projectCalls(frame, projects),
-    exportHandlers(jobs.queue, projects.videoPathOf),
-    effectHandlers(effects, jobs.queue, shell.bridge.push),
-    media.handlers,
-    finder.handlers,
-    agent.handlers,
-  )
+  answerCalls(shell.bridge, {
+    ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
+    ...projectAnswers(services, projects),
+    ...exportHandlers(jobs.queue, projects.videoPathOf),
+    ...effectHandlers(effects, jobs.queue, shell.bridge.push),
+    ...media.handlers,
+    ...finder.handlers,
+    ...agent.handlers,
+  })
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
-    lang: () => resolveLang(frame.preferences.current().lang, shell.languages()),
+    lang: () => resolveLang(services.preferences.current().lang, shell.languages()),
     makeWay: () => 'api',
   })
 
-  frame.session.flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
-  await startMockup(mockup, frame.session, frame.client.callServer)
+  services.session.flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
+  await startMockup(mockup, services.session, services.client.callServer)
   await openMainWindow(shell, page, mockup?.title)
 }

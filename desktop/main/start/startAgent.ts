@@ -4,14 +4,14 @@ import { describedByMaker } from '../agent/describedByMaker'
 import { createMakeEffectApi } from '../agent/makeEffectApi'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
-import type { Frame } from './services'
+import type { Services } from './services'
 import type { Finder } from './startFinder'
 import type { Jobs } from './startJobs'
 import type { Projects } from './startProjects'
 
 /** The hands that the server's agent has on this computer, and the effects that it makes with them. */
 export function startAgent(
-  { shell, userDataDir, client, preferences, onSignIn }: Frame,
+  { shell, userDataDir, client, preferences, onSignIn }: Services,
   { queue }: Jobs,
   projects: Projects,
   effects: Effects,

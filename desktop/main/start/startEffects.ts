@@ -1,9 +1,9 @@
 import { createEffects } from '../effects/createEffects'
-import type { Frame } from './services'
+import type { Services } from './services'
 import type { Projects } from './startProjects'
 
 /** Starts after the projects: the effects lie in their root. */
-export function startEffects({ shell, client, account }: Frame, projects: Projects) {
+export function startEffects({ shell, client, account }: Services, projects: Projects) {
   const effects = createEffects({
     appDir: shell.app.dir,
     shell,

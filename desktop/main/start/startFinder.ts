@@ -1,20 +1,28 @@
 import { systemVersion } from '../../../shared/node/platform'
 import { finderHandlers } from '../finder/finderHandlers'
-import { createFinderRuns } from '../finder/finderRuns'
+import type { FinderRuns } from '../finder/finderRuns'
 import { createVideoFinder } from '../finder/videoFinder'
-import type { Frame } from './services'
+import type { Services } from './services'
 import type { Jobs } from './startJobs'
 import type { Media } from './startMedia'
 import type { Projects } from './startProjects'
 
+/** Nothing finds the elements of pictures yet. */
+const pictures = { shownElements: () => null, framedElements: async () => null }
+
 /** The two steps that find the effects of a video. */
-export function startFinder({ shell, client }: Frame, { reports }: Jobs, projects: Projects, media: Media) {
-  const runs = createFinderRuns({ projects, reports, call: client.callServer, push: shell.bridge.push })
+export function startFinder(
+  { shell, client }: Services,
+  { reports }: Jobs,
+  projects: Projects,
+  media: Media,
+  runs: FinderRuns,
+) {
   const finder = createVideoFinder({
     projects,
     runs,
     reports,
-    shownElements: () => null,
+    shownElements: pictures.shownElements,
     speech: media.speech,
     call: client.callServer,
     upload: client.uploadServer,
@@ -24,7 +32,7 @@ export function startFinder({ shell, client }: Frame, { reports }: Jobs, project
   return {
     isPicture: runs.isPicture,
     savedSegments: finder.savedSegments,
-    handlers: finderHandlers(finder, runs, async () => null),
+    handlers: finderHandlers(finder, runs, pictures.framedElements),
   }
 }
 export type Finder = ReturnType<typeof startFinder>

@@ -3,10 +3,10 @@ import { systemVersion } from '../../../shared/node/platform'
 import { createExportQueue } from '../jobs/exportQueue'
 import { createRecords } from '../jobs/records'
 import { createTaskReports } from '../jobs/taskReports'
-import type { Frame } from './services'
+import type { Services } from './services'
 
 /** The reports of long work, the count of exports, and the queue that exports wait in. */
-export function startJobs({ shell, userDataDir, account, client, onMember }: Frame) {
+export function startJobs({ shell, userDataDir, account, client, onMember }: Services) {
   const common = { userDataDir, call: client.callServer, member: account.member, app: shell.app.version }
   const reports = createTaskReports({
     ...common,

@@ -12,11 +12,11 @@ import { createFontFamilies } from '../media/fontFamilies'
 import { createImportedSubtitles } from '../media/importedSubtitles'
 import { createSpeech } from '../media/speech'
 import { createProjectExport } from '../projects/projectExport'
-import type { Frame } from './services'
+import type { Services } from './services'
 import type { Projects } from './startProjects'
 
 /** Fonts, subtitles and speech, and the export of a project with its captions and effects. */
-export function startMedia({ shell, userDataDir }: Frame, projects: Projects, effects: Effects) {
+export function startMedia({ shell, userDataDir }: Services, projects: Projects, effects: Effects) {
   const fonts = createCaptionFonts({
     families: createFontFamilies(),
     projectsRoot: projects.projectsRoot,

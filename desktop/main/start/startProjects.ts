@@ -6,9 +6,9 @@ import { projectFileHandlers, projectHandlers } from '../projects/projectHandler
 import type { FrameSource } from './keptFrames'
 import { createKeptFrames } from './keptFrames'
 import type { RySources } from './ryScheme'
-import type { Frame } from './services'
+import type { Services } from './services'
 
-export function startProjects({ shell, userDataDir, preferences, client }: Frame) {
+export function startProjects({ shell, userDataDir, preferences, client }: Services) {
   const { push } = shell.bridge
   const projects = createProjects({
     dataDir: userDataDir,
@@ -27,7 +27,7 @@ export function startProjects({ shell, userDataDir, preferences, client }: Frame
 }
 export type Projects = ReturnType<typeof startProjects>
 
-export function projectCalls({ shell }: Frame, projects: Projects) {
+export function projectAnswers({ shell }: Services, projects: Projects) {
   return {
     ...projectHandlers({
       projects,

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ServerAnswer } from '../../bridge/contract'
+import type { ServerAnswer } from '../../bridge/account'
 import { setState } from './state/appState'
 import { KEPT, writeKept } from './state/kept'
 import { forgetMember } from './state/member'

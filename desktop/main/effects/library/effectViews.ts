@@ -1,6 +1,6 @@
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import { holdsOf, standardOf } from '../../../../shared/vocabulary'
-import type { EffectStill, EffectView } from '../../../bridge/contract'
+import type { EffectStill, EffectView } from '../../../bridge/effects'
 import { HOWTO } from '../../base/projectIds'
 import type { BuildNeed, Builds } from './builds'
 import { canvasOf, type EffectTexts, rawCuesOf, templateOf, typesOf } from './effectTexts'

@@ -3,7 +3,7 @@
 import * as react from 'react'
 import * as jsx from 'react/jsx-runtime'
 import { toast } from 'sonner'
-import type { AdminPageEntry } from '../../../bridge/contract'
+import type { AdminPageEntry } from '../../../bridge/admin'
 import { Button } from '../components/ui/button'
 import { Input } from '../components/ui/input'
 import { Switch } from '../components/ui/switch'

@@ -1,6 +1,6 @@
 // How admin pages are shown in the sidebar and the top bar.
 import { Bot, ChartColumn, Cpu, type LucideIcon, Shield, SquareTerminal, Users, Wrench } from 'lucide-react'
-import type { AdminPageEntry } from '../../../bridge/contract'
+import type { AdminPageEntry } from '../../../bridge/admin'
 import { useLang } from '../state/lang'
 
 const ICONS = new Map<string, LucideIcon>([

@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { toast } from 'sonner'
 import type { Cue } from '../../../../shared/effectFormat'
 import { messageOf } from '../../../../shared/narrow'
-import type { ExportKind } from '../../../bridge/contract'
+import type { ExportKind } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import { Input } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'

@@ -1,6 +1,6 @@
 // What the words and names of an effect say about it.
 import { narrowKeywords } from '../../../../shared/vocabulary'
-import type { SegmentKind } from '../../../bridge/contract'
+import type { SegmentKind } from '../../../bridge/found'
 
 export function wordsOfEffect({ keywords, tags }: { keywords?: string[]; tags?: string[] }): string[] {
   const words = narrowKeywords(keywords)

@@ -2,7 +2,7 @@
 // fields, a counter takes the number that is said, and all times follow the line.
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
-import type { Word } from '../../../bridge/contract'
+import type { Word } from '../../../bridge/videoResult'
 import { CJK, isFlowerLine, type RowRecord, type Typed, textFields, withTyped } from '../player/cueText'
 import { parseCues } from '../player/pack'
 

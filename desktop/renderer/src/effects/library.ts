@@ -1,7 +1,8 @@
 // The server's styles that a member can put on a video, and the links from found styles to the effects made of them.
 import { useEffect, useState } from 'react'
 import { canonical } from '../../../../shared/vocabulary'
-import type { Look, SegmentKind } from '../../../bridge/contract'
+import type { SegmentKind } from '../../../bridge/found'
+import type { Look } from '../../../bridge/videoResult'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import type { Project } from '../../../bridge/contract'
+import type { Project } from '../../../bridge/projects'
 import { setState } from '../state/appState'
 import { isShown, show } from '../state/testPage'
 

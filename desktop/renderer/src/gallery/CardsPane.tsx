@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react'
 import { cn } from '../../../../kits/cn'
-import type { ExportKind, ExportTask } from '../../../bridge/contract'
+import type { ExportKind, ExportTask } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import {
   DropdownMenu,

@@ -2,7 +2,7 @@
 import { CloudUpload, Copy, FolderOpen, PencilLine, Share, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { toast } from 'sonner'
-import type { EffectView } from '../../../bridge/contract'
+import type { EffectView } from '../../../bridge/effects'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../components/ui/dropdownMenu'
 import { useStore } from '../state/appState'
 import { bridge } from '../state/bridge'

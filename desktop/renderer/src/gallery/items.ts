@@ -3,7 +3,7 @@
 import { EFFECT_ID } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import { type Language, standardIn, standardOf } from '../../../../shared/vocabulary'
-import type { EffectView } from '../../../bridge/contract'
+import type { EffectView } from '../../../bridge/effects'
 import { wordsOfEffect } from '../effects/effectWords'
 import { type Preview, stringsIn } from '../player/pack'
 import { langNow } from '../state/lang'

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Bridge, EffectView } from '../../../bridge/contract'
+import type { Bridge } from '../../../bridge/contract'
+import type { EffectView } from '../../../bridge/effects'
 import { readKept } from '../state/kept'
 import { fakeBridge } from '../state/testPage'
 import type { GalleryItem } from './items'

@@ -1,6 +1,6 @@
 // The page's one record of effects: those on this computer and those that the server offers. Files come through the
 // bridge; nothing here touches the disk.
-import type { EffectView } from '../../../bridge/contract'
+import type { EffectView } from '../../../bridge/effects'
 import { api } from '../state/api'
 import { getState, openProject, setState, type Tab } from '../state/appState'
 import { bridge } from '../state/bridge'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import type { EffectView, GalleryRead } from '../../../bridge/contract'
+import type { EffectView, GalleryRead } from '../../../bridge/effects'
 import { fakeBridge, show } from '../state/testPage'
 import { reloadGallery } from './store'
 import { useLocalLibrary, usePacks } from './usePacks'

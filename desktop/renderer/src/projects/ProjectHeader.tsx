@@ -1,7 +1,7 @@
 // The open project's part of the window's bar: its name, its menu and the choice of view.
 import { useEffect, useRef } from 'react'
 import { toast } from 'sonner'
-import type { Project } from '../../../bridge/contract'
+import type { Project } from '../../../bridge/projects'
 import { Input } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'
 import { HowtoHeader } from '../guides/howto'

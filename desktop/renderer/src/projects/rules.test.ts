@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
-import type { PictureElement } from '../../../bridge/contract'
+import type { PictureElement } from '../../../bridge/found'
 import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
 import {
   isEffectLink,

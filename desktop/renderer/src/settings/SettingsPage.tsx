@@ -1,7 +1,7 @@
 import { Check, Copy, ExternalLink } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { toast } from 'sonner'
-import type { MoveRootAnswer } from '../../../bridge/contract'
+import type { MoveRootAnswer } from '../../../bridge/projects'
 import { Button } from '../components/ui/button'
 import { Segmented } from '../components/ui/segmented'
 import { Switch } from '../components/ui/switch'

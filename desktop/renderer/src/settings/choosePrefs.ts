@@ -1,4 +1,4 @@
-import type { Prefs } from '../../../bridge/contract'
+import type { Prefs } from '../../../bridge/account'
 import { setState } from '../state/appState'
 import { bridge } from '../state/bridge'
 

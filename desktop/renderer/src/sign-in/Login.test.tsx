@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Bridge, ServerAnswer } from '../../../bridge/contract'
+import type { ServerAnswer } from '../../../bridge/account'
+import type { Bridge } from '../../../bridge/contract'
 import { getState, setState } from '../state/appState'
 import { control, fakeBridge, isShown, press, show } from '../state/testPage'
 

@@ -1,5 +1,7 @@
 // The page-wide state and the ways to move between pages.
-import type { Hub, Prefs } from '../../../bridge/contract'
+
+import type { Prefs } from '../../../bridge/account'
+import type { Hub } from '../../../bridge/projects'
 import { createStore } from './createStore'
 
 /** The signed-in account as the server describes it. */

@@ -1,5 +1,5 @@
 // The language that the window speaks: the member's choice, or that of the system.
-import type { NamesLanguage } from '../../../bridge/contract'
+import type { NamesLanguage } from '../../../bridge/account'
 import { getState, useStore } from './appState'
 
 export const resolveLang = (lang: 'system' | NamesLanguage, systemLang: string): NamesLanguage => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ServerAnswer } from '../../../bridge/contract'
+import type { ServerAnswer } from '../../../bridge/account'
 import { api } from './api'
 import { getState, setState } from './appState'
 import { KEPT, readKept, writeKept } from './kept'

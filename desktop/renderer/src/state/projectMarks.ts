@@ -1,6 +1,9 @@
 // Small facts of a project: marks that outlive the page, and the addresses of its media and stills.
 import { isNumber, isRecord } from '../../../../shared/narrow'
-import type { ExportTask, FoundSegments, GetHubResult, Project, Span } from '../../../bridge/contract'
+import type { ExportTask } from '../../../bridge/exports'
+import type { FoundSegments, Span } from '../../../bridge/found'
+import type { Project } from '../../../bridge/projects'
+import type { GetHubResult } from '../../../bridge/videoResult'
 import { aiItemAttrs } from '../lib/aiItem'
 import { dropKept, readKept, writeKept } from './kept'
 

@@ -2,7 +2,7 @@
 // a project right now is told by the core's progress events and by the calls in finderCalls.ts.
 
 import { isRecord } from '../../../../shared/narrow'
-import type { Hub, Project } from '../../../bridge/contract'
+import type { Hub, Project } from '../../../bridge/projects'
 import { getState } from './appState'
 import { createStore } from './createStore'
 import { KEPT, readKept, writeKept } from './kept'

@@ -3,7 +3,7 @@
 import { useSyncExternalStore } from 'react'
 import type { Cue } from '../../../../shared/effectFormat'
 import { parseSrt, type SubtitleLine } from '../../../../shared/subtitles'
-import type { SubtitlesImport } from '../../../bridge/contract'
+import type { SubtitlesImport } from '../../../bridge/subtitles'
 import { cueForLine } from '../effects/fit'
 import { bridge } from '../state/bridge'
 

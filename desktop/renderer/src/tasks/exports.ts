@@ -1,6 +1,6 @@
 // The page's copy of the core's export queue.
 import { useSyncExternalStore } from 'react'
-import type { ExportKind, ExportTask } from '../../../bridge/contract'
+import type { ExportKind, ExportTask } from '../../../bridge/exports'
 import { bridge } from '../state/bridge'
 import { createStore } from '../state/createStore'
 

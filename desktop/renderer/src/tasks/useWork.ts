@@ -1,6 +1,6 @@
 // The work on every project, worked out once for the whole page however many places show it.
 import { useSyncExternalStore } from 'react'
-import type { ExportTask } from '../../../bridge/contract'
+import type { ExportTask } from '../../../bridge/exports'
 import { getProjects, subscribeProjects } from '../state/projects'
 import { type Work, workOf } from './estimate'
 import { exportsNow, isActive, subscribeExports } from './exports'

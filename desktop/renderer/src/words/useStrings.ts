@@ -1,5 +1,5 @@
 // The way to the words for screens: `useStrings` inside a component, `stringsFor` anywhere else.
-import type { NamesLanguage } from '../../../bridge/contract'
+import type { NamesLanguage } from '../../../bridge/account'
 import { ApiError } from '../state/api'
 import { useLang } from '../state/lang'
 import { type Strings, words } from './tables'

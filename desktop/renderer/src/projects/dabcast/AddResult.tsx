@@ -1,7 +1,8 @@
 // A video with its spoken lines and the effect that was chosen for each. It stands here until effects can be drawn
 // over the video and changed.
 import { useEffect, useMemo, useState } from 'react'
-import type { Project, ResultLine } from '../../../../bridge/contract'
+import type { Project } from '../../../../bridge/projects'
+import type { ResultLine } from '../../../../bridge/videoResult'
 import { metaOf, styleOf, useLibrary } from '../../effects/library'
 import { clockTenths } from '../../lib/times'
 import type { FilmClock } from '../../player/clock'

@@ -1,7 +1,8 @@
 // The project's folder, as it is on this computer.
 import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
-import type { FolderListing, Project } from '../../../../bridge/contract'
+import type { FolderListing } from '../../../../bridge/projectFiles'
+import type { Project } from '../../../../bridge/projects'
 import { bridge } from '../../state/bridge'
 import { projectItem } from '../../state/projectMarks'
 import { useProjectLocal } from '../../state/projects'

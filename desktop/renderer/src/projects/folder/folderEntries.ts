@@ -1,4 +1,4 @@
-import type { FolderEntry } from '../../../../bridge/contract'
+import type { FolderEntry } from '../../../../bridge/projectFiles'
 
 export type ShownEntry = FolderEntry & { thumbnail?: string; url?: string; children?: ShownEntry[] }
 

@@ -1,7 +1,7 @@
 import { Ellipsis, Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
 import { useRef } from 'react'
 import { toast } from 'sonner'
-import type { Project } from '../../../../bridge/contract'
+import type { Project } from '../../../../bridge/projects'
 import { storedAi } from '../../ai/chatAi'
 import { Button } from '../../components/ui/button'
 import { confirmAsk } from '../../components/ui/confirm'

@@ -1,7 +1,10 @@
 // Starts, stops and ends work on a project. Every call keeps the project's step in the store in line with what runs,
 // and every failure comes back as an answer.
 import { asString, messageOf } from '../../../../../shared/narrow'
-import type { AiPick, ChosenSegment, Hub, Project, ServerAnswer } from '../../../../bridge/contract'
+import type { ServerAnswer } from '../../../../bridge/account'
+import type { AiPick } from '../../../../bridge/ai'
+import type { ChosenSegment } from '../../../../bridge/found'
+import type { Hub, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { api } from '../../state/api'
 import { setState } from '../../state/appState'

@@ -1,5 +1,6 @@
 // The first text of a project's document. It waits here until the effects that it lists are there.
-import type { FoundSegment, Project } from '../../../../bridge/contract'
+import type { FoundSegment } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
 import { clockTenths } from '../../lib/times'
 import { bridge } from '../../state/bridge'
 import { isPicture } from '../../state/projectMarks'

@@ -1,5 +1,5 @@
 // Fills the projects store: the server's list, joined with what is on this computer.
-import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/contract'
+import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { loadLibrary } from '../../effects/library'
 import { api } from '../../state/api'

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Project } from '../../../../bridge/contract'
+import type { Project } from '../../../../bridge/projects'
 import { forgetMember } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'
 import { fakeBridge, isShown, press, show } from '../../state/testPage'

@@ -1,7 +1,8 @@
 // Asks the core to make effects of found styles. The making itself is a task of the export queue.
 import { useEffect, useState } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { ExportTask, GetHubResult, QueueAnswer } from '../../../../bridge/contract'
+import type { ExportTask, QueueAnswer } from '../../../../bridge/exports'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import { storedAi } from '../../ai/chatAi'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'

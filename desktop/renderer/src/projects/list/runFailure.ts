@@ -1,5 +1,5 @@
 // Why the last run of a project failed, in the member's words.
-import type { Project } from '../../../../bridge/contract'
+import type { Project } from '../../../../bridge/projects'
 import { isPicture } from '../../state/projectMarks'
 import { useProjectLocal } from '../../state/projects'
 import type { Strings } from '../../words/tables'

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { LocalProject, LocalProjectFacts, Project, ServerAnswer } from '../../../../bridge/contract'
+import type { ServerAnswer } from '../../../../bridge/account'
+import type { LocalProject, LocalProjectFacts, Project } from '../../../../bridge/projects'
 import { setState } from '../../state/appState'
 import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'

@@ -1,5 +1,6 @@
 // The elements of a picture, as the project screens show them.
-import type { FoundElements, PictureElement, Project } from '../../../../bridge/contract'
+import type { FoundElements, PictureElement } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
 import type { FilmPane } from '../../player/FilmPlayer'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl } from '../../state/projectMarks'

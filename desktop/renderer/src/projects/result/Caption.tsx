@@ -1,5 +1,5 @@
 import type { CSSProperties, Ref } from 'react'
-import type { Look } from '../../../../bridge/contract'
+import type { Look } from '../../../../bridge/videoResult'
 import { clamp01 } from '../../art/mosaic'
 
 const FALLBACK = '#000000'

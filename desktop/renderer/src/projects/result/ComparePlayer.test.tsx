@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, createRef, Profiler } from 'react'
 import { expect, test } from 'vitest'
-import type { GetHubResult, ResultLine } from '../../../../bridge/contract'
+import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
 import { fakeBridge, pressKey, show } from '../../state/testPage'
 import { lastTime } from '../stage/lastTime'
 import { ComparePlayer, type PlayerHandle } from './ComparePlayer'

@@ -10,7 +10,8 @@ import {
   useState,
 } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { ResultLine, Span } from '../../../../bridge/contract'
+import type { Span } from '../../../../bridge/found'
+import type { ResultLine } from '../../../../bridge/videoResult'
 import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
 import { FilmPlayer } from '../../player/FilmPlayer'
 import { mediaUrl, posterUrl } from '../../state/projectMarks'

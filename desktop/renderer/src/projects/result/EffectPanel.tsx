@@ -4,15 +4,10 @@ import { ArrowRight, Ellipsis, MessageSquare, Plus, RotateCw } from 'lucide-reac
 import { memo, type ReactNode } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import { cn } from '../../../../../kits/cn'
-import type {
-  ExportTask,
-  FoundElements,
-  GetHubResult,
-  PictureElement,
-  Project,
-  ResultLine,
-  Span,
-} from '../../../../bridge/contract'
+import type { ExportTask } from '../../../../bridge/exports'
+import type { FoundElements, PictureElement, Span } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
+import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
 import { FIND_PICTURE, MAKE, makeCourse } from '../../art/courses'
 import { Recipe } from '../../art/Recipe'
 import { addChip } from '../../chat/toChat'

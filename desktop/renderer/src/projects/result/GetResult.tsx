@@ -1,7 +1,11 @@
 // A video beside the effects that were found in it: first how they are made, then the effects themselves.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { Box, EffectView, ExportTask, Project, ResultLine } from '../../../../bridge/contract'
+import type { EffectView } from '../../../../bridge/effects'
+import type { ExportTask } from '../../../../bridge/exports'
+import type { Box } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
+import type { ResultLine } from '../../../../bridge/videoResult'
 import { ExtractingArt } from '../../art/ExtractingArt'
 import { DoneBadge, JobDone } from '../../art/JobDone'
 import { useJobDone } from '../../art/useJobDone'

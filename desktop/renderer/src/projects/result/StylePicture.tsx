@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
-import type { Box, GetHubResult } from '../../../../bridge/contract'
+import type { Box } from '../../../../bridge/found'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import { previewUrl } from '../../gallery/items'
 import { LoopClip } from '../../gallery/previews'
 import { CARD_CHECKER } from '../../player/checker'

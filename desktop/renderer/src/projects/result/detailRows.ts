@@ -1,6 +1,6 @@
 // The rows that tell what a line, a look or a linked effect looks like.
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../../../shared/narrow'
-import type { Look, ResultLine } from '../../../../bridge/contract'
+import type { Look, ResultLine } from '../../../../bridge/videoResult'
 import { isColor } from '../../effects/detail'
 import { clockTenths } from '../../lib/times'
 import { parseTemplate } from '../../player/pack'

@@ -1,5 +1,6 @@
 // Which effect is drawn over the video at each moment.
-import type { Cue, ResultLine } from '../../../../bridge/contract'
+import type { Cue } from '../../../../../shared/effectFormat'
+import type { ResultLine } from '../../../../bridge/videoResult'
 import { cueOfType } from '../../effects/fit'
 import type { PackCues } from '../../gallery/usePacks'
 import { cueLineId, type ResultModel, type StyleView } from './resultModel'

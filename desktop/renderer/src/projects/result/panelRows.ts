@@ -1,6 +1,7 @@
 // The rows of the details panel, each with what it puts into the chat.
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { PictureElement, ResultLine } from '../../../../bridge/contract'
+import type { PictureElement } from '../../../../bridge/found'
+import type { ResultLine } from '../../../../bridge/videoResult'
 import { clockTenths } from '../../lib/times'
 import type { ChatChip } from '../../state/appState'
 import type { Strings } from '../../words/tables'

@@ -1,5 +1,7 @@
 // What was found in a project, as the server last told it.
-import type { GetHubResult, Project } from '../../../../bridge/contract'
+
+import type { Project } from '../../../../bridge/projects'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'
 import { onForgotten } from '../../state/member'

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import type { Cue, ExportTask, GetHubResult, ResultLine, ResultStyle } from '../../../../bridge/contract'
+import type { Cue } from '../../../../../shared/effectFormat'
+import type { ExportTask } from '../../../../bridge/exports'
+import type { GetHubResult, ResultLine, ResultStyle } from '../../../../bridge/videoResult'
 import type { LibraryEntry } from '../../effects/library'
 import type { PackCues } from '../../gallery/usePacks'
 import { words } from '../../words/tables'

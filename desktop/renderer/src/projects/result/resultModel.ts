@@ -1,7 +1,9 @@
 // What the result screen shows of a found result: its styles with their lines, and for each the effect that draws it
 // or the look of a plain caption.
+
+import type { Cue } from '../../../../../shared/effectFormat'
 import { asList, asString, isRecord } from '../../../../../shared/narrow'
-import type { Cue, GetHubResult, Look, ResultLine, ResultStyle } from '../../../../bridge/contract'
+import type { GetHubResult, Look, ResultLine, ResultStyle } from '../../../../bridge/videoResult'
 import { isEffectLink, type LibraryEntry, metaOf, type PackRef, splitElementId } from '../../effects/library'
 
 /** The effect that a style links to. */

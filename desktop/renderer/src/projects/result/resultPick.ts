@@ -1,5 +1,7 @@
 // Which style and line of a result are current: what the member picked, else what deserves a first look.
-import type { ExportTask, FoundSegment, GetHubResult, ResultLine, Span } from '../../../../bridge/contract'
+import type { ExportTask } from '../../../../bridge/exports'
+import type { FoundSegment, Span } from '../../../../bridge/found'
+import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
 import { isEffectLink } from '../../effects/library'
 import type { ResultModel, StyleView } from './resultModel'
 

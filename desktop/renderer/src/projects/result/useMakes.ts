@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { ExportTask } from '../../../../bridge/contract'
+import type { ExportTask } from '../../../../bridge/exports'
 import { makeTasksOf } from '../../tasks/estimate'
 import { isActive, useExports } from '../../tasks/exports'
 import { type TaskRun, useTaskRuns } from '../../tasks/taskRuns'

@@ -1,7 +1,9 @@
 // The model of the result screen, brought together from the server's result, the style library and the effects on
 // this computer.
 import { useEffect, useMemo, useRef, useState } from 'react'
-import type { Cue, GetHubResult, Project } from '../../../../bridge/contract'
+import type { Cue } from '../../../../../shared/effectFormat'
+import type { Project } from '../../../../bridge/projects'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import {
   isEffectLink,
   type LibraryEntry,

@@ -3,7 +3,8 @@
 // SetupStage and SetupPanel show it.
 import { ImageUp } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import type { FoundElements, FoundSegment, Project, Span } from '../../../../bridge/contract'
+import type { FoundElements, FoundSegment, Span } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
 import { AiPicker } from '../../ai/AiPicker'
 import { useChatAi } from '../../ai/chatAi'
 import { OnItsWay } from '../../components/OnItsWay'

@@ -1,6 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ExportTask, FoundSegment, Project, ServerAnswer } from '../../../../bridge/contract'
+import type { ServerAnswer } from '../../../../bridge/account'
+import type { ExportTask } from '../../../../bridge/exports'
+import type { FoundSegment } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
 import { setState } from '../../state/appState'
 import { forgetMember } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'

@@ -1,13 +1,8 @@
 // What the setup screen knows and does of each project. It lives longer than the screen: a step goes on while the
 // member looks at something else, and its end is there when they come back.
-import type {
-  AiPick,
-  FoundElements,
-  FoundSegment,
-  FoundSegments,
-  Project,
-  Span,
-} from '../../../../bridge/contract'
+import type { AiPick } from '../../../../bridge/ai'
+import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../../../bridge/found'
+import type { Project } from '../../../../bridge/projects'
 import { bridge } from '../../state/bridge'
 import { createStore } from '../../state/createStore'
 import { onForgotten } from '../../state/member'

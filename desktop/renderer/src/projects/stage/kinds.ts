@@ -1,5 +1,5 @@
 // The colours that tell the kinds of found effects apart, the same on cards, timeline and outlines.
-import type { SegmentKind } from '../../../../bridge/contract'
+import type { SegmentKind } from '../../../../bridge/found'
 
 export const KIND_DOT: Record<SegmentKind, string> = {
   flower: 'bg-pink-500',

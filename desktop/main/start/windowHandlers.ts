@@ -4,29 +4,17 @@ import { pagePrefs } from '../account/preferences'
 import { shortVersion } from '../base/appKind'
 import { enOrZh } from '../base/pageArguments'
 import { pageApiPath } from './pageApiPath'
-import type { Frame } from './services'
+import type { Services } from './services'
 
 const PICTURES = { name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'webp'] }
 const VIDEOS = { name: 'Videos', extensions: ['mp4', 'mov', 'm4v', 'webm', 'mkv'] }
 
-type FrameCall =
-  | 'prefs'
-  | 'setPrefs'
-  | 'api'
-  | 'webSignIn'
-  | 'webSignInCode'
-  | 'webSignInCancel'
-  | 'openAccount'
-  | 'signOut'
-  | 'pickVideos'
-  | 'showFile'
-
-export function frameCalls(
-  frame: Frame,
+export function windowHandlers(
+  services: Services,
   /** Called when the page got such an answer from the server. */
   heard: { projectList: () => void; chat: () => void },
-): Handlers<FrameCall> {
-  const { shell, server, preferences, client, session, webSignIn } = frame
+) {
+  const { shell, server, preferences, client, session, webSignIn } = services
 
   return {
     prefs: () => ({
@@ -65,7 +53,7 @@ export function frameCalls(
     signOut: async () => {
       const told = session.signOut()
       client.forgetRefusal()
-      frame.signedInAs(null)
+      services.signedInAs(null)
       await told
     },
 
@@ -80,5 +68,5 @@ export function frameCalls(
     showFile: async (_page, path) => {
       if (typeof path === 'string' && existsSync(path)) await shell.files.reveal(path)
     },
-  }
+  } satisfies Partial<Handlers>
 }

@@ -1,0 +1,37 @@
+// The member's account and preferences, and the way to the server.
+
+import type { JsonRecord } from '../../shared/narrow'
+import { call, pushed } from './call'
+
+export type NamesLanguage = 'en' | 'zh'
+
+/** Status 0: no usable answer came from the server. */
+export type ServerAnswer<Json = JsonRecord> = { status: number; json: Json }
+
+export type Prefs = {
+  lang: 'system' | NamesLanguage
+  theme: 'system' | 'light' | 'dark'
+  askBeforeCommands: boolean
+}
+export type PrefsAnswer = Prefs & {
+  systemLang: string
+  version: string
+  server: string
+  /** The product website, which has the terms, the privacy policy and the downloads. */
+  website: string
+}
+
+export const accountCalls = {
+  prefs: call<() => PrefsAnswer>(),
+  setPrefs: call<(patch: Partial<Prefs>) => Prefs>(),
+  api: call<(method: string, path: string, body?: unknown) => ServerAnswer>(),
+  webSignIn: call<(lang: NamesLanguage) => ServerAnswer>(),
+  webSignInCode: call<(code: string) => ServerAnswer>(),
+  webSignInCancel: call<() => void>(),
+  openAccount: call<(lang: NamesLanguage) => void>(),
+  signOut: call<() => void>(),
+}
+
+export const accountPushes = {
+  webSignedIn: pushed<ServerAnswer>(),
+}

@@ -1,0 +1,39 @@
+// The two steps that find the effects of a video, and what all finder runs share: progress and cancelling.
+
+import type { JsonRecord } from '../../shared/narrow'
+import type { NamesLanguage, ServerAnswer } from './account'
+import type { AiPick } from './ai'
+import { call, pushed } from './call'
+import type { ChosenSegment, FoundElements, FoundSegments } from './found'
+
+export type ProgressMessage = {
+  id: string
+  step: string
+  progress: number
+  count?: number
+  every?: number
+  from?: number
+}
+
+export const finderCalls = {
+  findSegments:
+    call<
+      (
+        id: string,
+        from: number,
+        to: number,
+        names: NamesLanguage,
+        ai?: AiPick | null,
+      ) => ServerAnswer<JsonRecord | FoundSegments>
+    >(),
+  run: call<
+    (id: string, names: NamesLanguage, ai?: AiPick | null, chosen?: ChosenSegment[]) => ServerAnswer
+  >(),
+  segments: call<(id: string) => FoundSegments | FoundElements | null>(),
+  clearSegments: call<(id: string) => void>(),
+  cancel: call<(id: string) => void>(),
+}
+
+export const finderPushes = {
+  progress: pushed<ProgressMessage>(),
+}

@@ -1,0 +1,73 @@
+// The projects of both hubs: how they come in, what this computer knows of them, and the folder they lie in.
+
+import type { JsonRecord } from '../../shared/narrow'
+import { call, pushed } from './call'
+
+export type Hub = 'get' | 'add'
+
+/** The server's row of a project, as the project list holds it. */
+export type Project = {
+  id: string
+  hub: Hub
+  name: string
+  folder: string
+  fileName: string | null
+  duration: number | null
+  status: 'new' | 'queued' | 'running' | 'done' | 'failed'
+  error: string | null
+  errorCode?: string
+  endReason: string | null
+  hasResult: boolean
+  createdAt?: number
+  updatedAt: number
+}
+export type PendingImport = {
+  hub: Hub
+  name: string
+  folder: string
+  fileName: string
+  duration: number
+  createdAt: number
+}
+export type LocalProject = {
+  fileName: string | null
+  exists: boolean
+  folder: boolean
+  dir: string | null
+  size: { width: number; height: number } | null
+  task: string | null
+  own: Project | null
+  pending: PendingImport | null
+}
+export type LocalProjectFacts = Record<string, LocalProject>
+export type SyncedResult = { at: number; result: JsonRecord; choices: unknown }
+export type VideoFacts = { width: number; height: number; fps: number; duration: number }
+export type RenameAnswer = 'ok' | 'taken' | 'failed'
+export type MoveRootAnswer =
+  { ok: true; path: string } | { ok: false; reason: 'cancelled' | 'nested' | 'failed'; path: string }
+
+export const projectCalls = {
+  localProjects: call<() => LocalProjectFacts>(),
+  pickVideos: call<(pictures?: boolean) => string[]>(),
+  /** Dropped files go in as they are; the bridge names their paths. */
+  importVideos:
+    call<
+      (
+        hub: Hub,
+        files: (string | File)[],
+        pictures?: boolean,
+      ) => { added: { id: string }[]; skipped: string[] }
+    >(),
+  videoFacts: call<(project: string) => VideoFacts | null>(),
+  syncedResult: call<(id: string) => SyncedResult | null>(),
+  forget: call<(id: string) => void>(),
+  renameProject: call<(id: string, name: string) => RenameAnswer>(),
+  revealProject: call<(id: string) => boolean>(),
+  projectsRoot: call<() => string>(),
+  openProjectsRoot: call<() => boolean>(),
+  moveProjectsRoot: call<() => MoveRootAnswer>(),
+}
+
+export const projectPushes = {
+  projectsChanged: pushed<void>(),
+}

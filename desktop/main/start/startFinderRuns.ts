@@ -1,0 +1,8 @@
+import { createFinderRuns } from '../finder/finderRuns'
+import type { Services } from './services'
+import type { Jobs } from './startJobs'
+import type { Projects } from './startProjects'
+
+/** What the finders of videos and pictures share: a project has one run at a time, whichever finder it is of. */
+export const startFinderRuns = ({ shell, client }: Services, { reports }: Jobs, projects: Projects) =>
+  createFinderRuns({ projects, reports, call: client.callServer, push: shell.bridge.push })
