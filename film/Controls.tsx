@@ -66,7 +66,8 @@ export function Controls({ playhead, frames, fps }: ControlsProps) {
 
   return (
     <div style={strip}>
-      {/* A click here is not one on the picture, which would play or pause too. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a click here is not one on the picture, which would play or pause too */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys do not reach the picture */}
       <div style={bar} onClick={event => event.stopPropagation()}>
         <button type="button" aria-label="Play or pause" style={button} onClick={playhead.toggle}>
           <svg width="16" height="16" fill="currentColor" aria-hidden="true">

@@ -51,6 +51,8 @@ export function Screen({
   }, [width, height])
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the controls have a button for it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the controls have a button for it
     <div
       ref={room}
       className={className}

@@ -12,6 +12,7 @@ export const ChatPickerGroup = (props: {
 }) => {
   const { children, label, nowrap = true, className, uiId = 'chat-ai-picker' } = props
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not shrink with its frame
     <div
       role="group"
       aria-label={label}

@@ -73,6 +73,8 @@ export function SidebarRow(props: {
   const expander = rail ? undefined : props.expander
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the button inside does the same
     <div
       data-sidebar-row=""
       data-ui-id={uiId}

@@ -114,6 +114,7 @@ export function ResizableDivider(props: {
   }
 
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved
     <div
       role="separator"
       tabIndex={0}

@@ -203,6 +203,7 @@ export function CardsPane(props: {
   })
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a drawn box picks what Space picks on each card
     <div
       ref={area}
       data-ui-id="gallery-cards-pane"

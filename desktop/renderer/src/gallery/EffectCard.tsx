@@ -186,6 +186,9 @@ function PickCheck(props: {
   const { uiId, checked, onPick, round = false, className } = props
   const { gallery } = useStrings()
   return (
+    // biome-ignore lint/a11y/useSemanticElements: no control may stand inside a button
+    // biome-ignore lint/a11y/useFocusableInteractive: the card has the focus
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Space on the card does the same
     <span
       role="checkbox"
       aria-checked={checked}

@@ -76,6 +76,7 @@ const SampleCards = () => (
 
 const SampleCard = ({ children, className }: { children: ReactNode; className: string }) => (
   <svg
+    aria-hidden
     viewBox="0 0 64 114"
     className={cn('w-17 rounded-lg shadow-panel ring-3 ring-background', className)}
     style={CARD_CHECKER}

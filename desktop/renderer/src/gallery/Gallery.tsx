@@ -24,6 +24,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
+import { RenameField } from '../components/ui/renameField'
 import { aiItemAttrs } from '../lib/aiItem'
 import { EffectLayoutStacked } from '../player/EffectPlayer'
 import { galleryUrl, kindsOf } from '../player/pack'
@@ -382,6 +383,9 @@ function ColumnHeader(props: {
       ) : (
         <RenameField
           text={renaming}
+          label={gallery.rename}
+          uiId="gallery-rename-input"
+          className="-ml-2 h-7 flex-1 px-2 font-semibold"
           onDone={text => {
             onRenaming(null)
             if (text !== null) void actions.rename(item, text)
@@ -437,36 +441,6 @@ function HeaderButton(props: {
   const { uiId, label, ...rest } = props
   return (
     <Button variant="ghost" size="icon-xs" data-ui-id={uiId} aria-label={label} title={label} {...rest} />
-  )
-}
-
-/** Applies once: leaving the field after Enter, or because Escape removed it, means nothing more. */
-function RenameField({ text, onDone }: { text: string; onDone: (text: string | null) => void }) {
-  const { gallery } = useStrings()
-  const done = useRef(false)
-  const end = (result: string | null) => {
-    if (done.current) return
-    done.current = true
-    onDone(result)
-  }
-  return (
-    <input
-      autoFocus
-      defaultValue={text}
-      aria-label={gallery.rename}
-      data-ui-id="gallery-rename-input"
-      onFocus={event => event.currentTarget.select()}
-      onBlur={event => end(event.currentTarget.value)}
-      onKeyDown={event => {
-        if (event.nativeEvent.isComposing) return
-        if (event.key === 'Enter') end(event.currentTarget.value)
-        if (event.key === 'Escape') {
-          event.preventDefault()
-          end(null)
-        }
-      }}
-      className="-ml-2 h-7 min-w-0 flex-1 rounded-md border border-ring bg-card px-2 font-semibold outline-none ring-[3px] ring-ring/40"
-    />
   )
 }
 

@@ -53,6 +53,7 @@ export function EffectOverlay(
     hidden,
     onDrawn,
   } = props
+  const { gallery } = useStrings()
   const [failure, setFailure] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
@@ -133,7 +134,7 @@ export function EffectOverlay(
               return () => void frames.current.delete(key)
             }}
             src={ryAddress(key.split(' ')[0]!)}
-            title=""
+            title={gallery.viewLive}
             tabIndex={-1}
             sandbox="allow-scripts allow-same-origin"
             style={{

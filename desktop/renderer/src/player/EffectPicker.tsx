@@ -83,6 +83,7 @@ export function EffectPicker(props: {
   const thing = outlined ? shownPick(selection) : undefined
   return (
     <>
+      {/* biome-ignore lint/a11y/useIframeTitle: only the outlines in it are seen, and it is hidden from readers */}
       <iframe
         key={`${address} ${reloads}`}
         ref={frame}

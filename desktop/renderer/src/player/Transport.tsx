@@ -178,6 +178,8 @@ function Progress({ clock, uiId, disabled }: { clock: FilmClock; uiId: string; d
       role="slider"
       tabIndex={disabled ? -1 : 0}
       aria-label={film.progress}
+      // `draw` goes on from here.
+      aria-valuenow={0}
       aria-valuemin={0}
       aria-valuemax={Number(hundredths(clock.duration))}
       aria-disabled={disabled}

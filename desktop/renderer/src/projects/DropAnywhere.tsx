@@ -79,6 +79,7 @@ export function DropAnywhere() {
       }
     >
       {TARGETS[kind].map(({ id, Icon }) => (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it shows only while files are dragged
         <div
           key={id}
           data-ui-id={`drop-${id}`}

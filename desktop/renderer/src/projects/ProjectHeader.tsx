@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'react'
 import { toast } from 'sonner'
 import type { Project } from '../../../bridge/projects'
-import { Input } from '../components/ui/input'
+import { RenameField } from '../components/ui/renameField'
 import { Segmented } from '../components/ui/segmented'
 import { HowtoHeader } from '../guides/howto'
 import { getState, setState, useStore } from '../state/appState'
@@ -52,13 +52,10 @@ function Header({ project }: { project: Project }) {
 
 export function ProjectName({ project }: { project: Project }) {
   const t = useStrings()
-  const field = useRef<HTMLInputElement>(null)
-  const settled = useRef(false)
   const shown = useRef(false)
 
   useEffect(() => {
     shown.current = true
-    field.current?.select()
     return () => {
       shown.current = false
       // Another page took the field away before the member settled on a name.
@@ -69,8 +66,6 @@ export function ProjectName({ project }: { project: Project }) {
   }, [project.id])
 
   async function settle(name: string | null) {
-    if (settled.current) return
-    settled.current = true
     setState({ renamingProject: null })
     if (!name?.trim() || name.trim() === project.name) return
     const answer = await bridge()
@@ -81,22 +76,12 @@ export function ProjectName({ project }: { project: Project }) {
   }
 
   return (
-    <Input
-      ref={field}
-      autoFocus
-      defaultValue={project.name}
-      maxLength={120}
-      spellCheck={false}
-      aria-label={t.folder.rename}
-      data-ui-id="project-title-input"
+    <RenameField
+      text={project.name}
+      label={t.folder.rename}
+      uiId="project-title-input"
       className="h-7 w-56 px-2 font-semibold"
-      onBlur={({ currentTarget }) => settle(currentTarget.value)}
-      onKeyDown={event => {
-        // Enter also ends the choice of a Chinese word.
-        if (event.nativeEvent.isComposing) return
-        if (event.key === 'Enter') void settle(event.currentTarget.value)
-        if (event.key === 'Escape') void settle(null)
-      }}
+      onDone={name => void settle(name)}
     />
   )
 }

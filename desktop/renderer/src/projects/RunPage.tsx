@@ -46,6 +46,7 @@ function StartPage({ tool }: { tool: HubTab }) {
   }
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside takes files too
     <div
       data-ui-id={`${tool}-start`}
       onDragOver={onDragOver}

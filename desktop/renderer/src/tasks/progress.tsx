@@ -5,7 +5,6 @@ import { percentUnderWay } from '../lib/percent'
 import { useStrings } from '../words/useStrings'
 
 const aria = (p: number) => ({
-  role: 'progressbar',
   'aria-valuemin': 0,
   'aria-valuemax': 100,
   'aria-valuenow': percentUnderWay(p),
@@ -14,6 +13,7 @@ const aria = (p: number) => ({
 export function Bar({ p = 0, label, className }: { p?: number; label: string; className?: string }) {
   return (
     <span
+      role="progressbar"
       {...aria(p)}
       aria-label={label}
       className={cn('block h-[5px] w-full overflow-hidden rounded-full bg-foreground/10', className)}
@@ -32,7 +32,14 @@ const AROUND = 2 * Math.PI * RADIUS
 export function Ring({ p, className }: { p: number; className?: string }) {
   const circle = { cx: 8, cy: 8, r: RADIUS, fill: 'none', strokeWidth: 2.5 }
   return (
-    <svg {...aria(p)} viewBox="0 0 16 16" className={cn('size-4 shrink-0', className)}>
+    // biome-ignore lint/a11y/noSvgWithoutTitle: a title would show as a tip
+    <svg
+      role="progressbar"
+      aria-label={`${percentUnderWay(p)}%`}
+      {...aria(p)}
+      viewBox="0 0 16 16"
+      className={cn('size-4 shrink-0', className)}
+    >
       <circle {...circle} className="stroke-foreground/15" />
       <circle
         {...circle}

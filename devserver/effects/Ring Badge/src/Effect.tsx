@@ -39,6 +39,7 @@ export function Effect({ cue }: { cue: Cue }) {
 
   return (
     <svg
+      aria-hidden="true"
       viewBox={`${-radius * 1.2} ${-radius * 1.2} ${radius * 2.4} ${radius * 2.4}`}
       style={{
         position: 'absolute',

@@ -82,6 +82,7 @@ export function Segmented<Id extends string>(props: {
         />
       )}
       {options.map((option, index) => (
+        // biome-ignore lint/a11y/useSemanticElements: an input holds neither an icon nor a count
         <button
           key={option.id}
           type="button"

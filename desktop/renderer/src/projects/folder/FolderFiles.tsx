@@ -42,6 +42,7 @@ export function FolderFiles(props: FolderFilesProps) {
     void onAddFiles([...event.dataTransfer.files], '')
   }
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: files can also be put into the folder itself
     <div
       onDragOver={onDragOver}
       onDrop={onDrop}

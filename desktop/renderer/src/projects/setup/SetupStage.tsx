@@ -56,6 +56,7 @@ export function SetupStage({ view }: { view: SetupView }) {
   return (
     <>
       <div className="@container flex flex-col gap-3">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: each card of the tray has the same menu */}
         <div
           className="shrink-0"
           style={{ height: playerHeight(ratio, panes) }}

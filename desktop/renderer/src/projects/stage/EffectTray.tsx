@@ -104,6 +104,7 @@ function Card(props: {
   const Sight = shown ? Eye : EyeOff
   const sightLabel = shown ? pic.hide : pic.show
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu key on the button inside opens the menu too
     <div
       data-ui-id={`effect-${index}`}
       data-ai-instance={title}
@@ -214,6 +215,7 @@ function Card(props: {
 export function Tick(props: { on: boolean; label: string; uiId: string; onChange: (on: boolean) => void }) {
   const { on, label, uiId, onChange } = props
   return (
+    // biome-ignore lint/a11y/useSemanticElements: an input does not hold the drawn mark
     <button
       type="button"
       role="checkbox"

@@ -124,12 +124,18 @@ export function Timeline(props: {
         <div
           ref={strip}
           role="slider"
+          tabIndex={film ? 0 : -1}
           aria-label={labels.strip}
+          // The playhead goes on from here.
+          aria-valuenow={0}
           aria-valuemin={0}
           aria-valuemax={tenths(duration)}
           data-ui-id="seg-range"
           {...drags('seek')}
-          className="absolute inset-0 flex overflow-hidden rounded-[5px] bg-foreground/8"
+          className={
+            'absolute inset-0 flex overflow-hidden rounded-[5px] bg-foreground/8 outline-none ' +
+            'focus-visible:ring-[3px] focus-visible:ring-ring/50'
+          }
         >
           {here && <Stills projectId={projectId} />}
           {(range || framed) && <Shade span={range ?? framed!} across={across} />}
