@@ -1,5 +1,5 @@
 import type { CommandAsk } from '../../bridge/agent'
-import type { AgentTask } from './hands'
+import type { AgentTask } from './agentTask'
 
 const ASK_MS = 10 * 60_000
 

@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { videoMeta } from '../media/probe'
-import type { ToolAnswer } from './hands'
+import type { ToolAnswer } from './agentTask'
 import { frame, sheet } from './lookAtVideo'
 import { openVideo, regionOf, type Video } from './videoFrames'
 

@@ -5,7 +5,7 @@ import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { OffscreenPage, Shell } from '../../shell/shell'
 import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
 import { labelFont } from '../media/pictureLabel'
-import type { ToolAnswer, ToolPicture } from './hands'
+import type { ToolAnswer, ToolPicture } from './agentTask'
 import { MEASURE_PAGE } from './measurePage'
 import { even, num, regionOf, shown, sized, takeFrames, type Video } from './videoFrames'
 

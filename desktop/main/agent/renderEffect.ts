@@ -12,7 +12,7 @@ import type { OpenStage } from '../effects/drawing/stage'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { label } from '../media/pictureLabel'
-import type { ToolAnswer, ToolPicture } from './hands'
+import type { ToolAnswer, ToolPicture } from './agentTask'
 import { MAX_EDGE, picture, timesIn } from './lookAtVideo'
 import { even, num, type Region, sized, takeFrames, type Video } from './videoFrames'
 

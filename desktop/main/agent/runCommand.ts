@@ -1,15 +1,22 @@
-import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asString } from '../../../shared/narrow'
+import { isDir } from '../projects/projectFolders'
+import type { AgentTask, FileChange, ToolAnswer } from './agentTask'
 import { snapshot } from './folderWalks'
-import type { AgentTask, FileChange, HandsMachine, ToolAnswer } from './hands'
 import { runShell } from './runShell'
 import { stageCopies } from './stageCopies'
 import { type Touched, type TurnBackups, turnFolder } from './turnBackups'
 import { realpath, relOf, resolveInside } from './workspacePaths'
 
 const SNAPSHOT_FILES = 20_000
+
+export type CommandMachine = {
+  canRunCommands: (task: AgentTask) => Promise<boolean>
+  askFirst: () => boolean
+  ask: (task: AgentTask, command: string, cwd: string) => Promise<boolean>
+  shell?: string
+}
 
 export function timeoutSecondsOf(raw: unknown): number {
   const seconds = Math.round(Number(raw) || 600)
@@ -20,7 +27,7 @@ export function timeoutSecondsOf(raw: unknown): number {
 export async function runCommand(
   task: AgentTask,
   root: string,
-  machine: HandsMachine,
+  machine: CommandMachine,
   backups: Pick<TurnBackups, 'backUp'>,
 ): Promise<ToolAnswer> {
   const { input, turn } = task
@@ -29,7 +36,7 @@ export async function runCommand(
   const stageDir = join(turnFolder(root, turn), `stage-${task.id.replace(/\W/g, '')}`)
   if (!(await machine.canRunCommands(task))) throw new Error('run_command is not available for this member')
   const asked = resolveInside(root, asString(input.cwd), { rootAllowed: true })
-  if (!statSync(asked, { throwIfNoEntry: false })?.isDirectory()) {
+  if (!isDir(asked)) {
     throw new Error(`${input.cwd} is not a folder`)
   }
   const cwd = relOf(root, asked)

@@ -1,13 +1,14 @@
 // What was in a place before an agent's turn changed it first, so that the whole turn can be put back.
 
-import { type Dirent, lstatSync, readdirSync, renameSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { BACKUPS, changedPlace, exists, Refused, realpath, relOf } from './workspacePaths'
+import { isDir } from '../projects/projectFolders'
+import { BACKUPS, changedPlace, exists, ownPlace, Refused, realpath, relOf } from './workspacePaths'
 
 export type TurnEntry =
   { path: string; kind: 'absent' } | { path: string; kind: 'file' | 'dir'; copy: string }
@@ -59,7 +60,7 @@ export function createTurnBackups() {
             const kept = join(folder, 'files', copy)
             // A crash may have left a copy that was never noted. This one must not be poured into it.
             await rm(kept, { recursive: true, force: true })
-            const kind = isFolder(staged ?? place) ? 'dir' : 'file'
+            const kind = isDir(staged ?? place) ? 'dir' : 'file'
             if (staged) {
               await mkdir(dirname(kept), { recursive: true })
               await rename(staged, kept)
@@ -112,7 +113,20 @@ export function createTurnBackups() {
     })
   }
 
-  return { backUp, restore }
+  const touch = (root: string, turn: string, places: string[], absent: boolean) =>
+    backUp(
+      root,
+      turn,
+      places.map(place => ({ place: ownPlace(place), absent })),
+    )
+  return {
+    backUp,
+    restore,
+    /** Keeps places that are about to change. */
+    keep: (root: string, turn: string, ...places: string[]) => touch(root, turn, places, false),
+    /** Notes places that were not there before the turn. */
+    noteNew: (root: string, turn: string, ...places: string[]) => touch(root, turn, places, true),
+  }
 }
 export type TurnBackups = ReturnType<typeof createTurnBackups>
 
@@ -121,14 +135,6 @@ function isCovered(path: string, known: ReadonlySet<string>): boolean {
     if (known.has(covering)) return true
   }
   return false
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false // a link that leads nowhere
-  }
 }
 
 function allowed(root: string, path: string): string | null {

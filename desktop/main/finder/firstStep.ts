@@ -9,19 +9,33 @@ import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { AiPick } from '../../bridge/ai'
 import type { PageId } from '../../bridge/contract'
 import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../bridge/found'
+import type { Hub } from '../../bridge/projects'
 import { orCancelled } from '../base/cancelling'
 import { readJson, writeAtomic } from '../base/jsonFiles'
 import { onVideo } from '../base/onVideo'
+import type { CallServer, UploadServer } from '../base/serverCall'
 import { probe } from '../media/probe'
 import { extractScan, type VideoStill } from '../media/stills'
-import type { FindingContext } from './finderRuns'
+import type { FinderRuns, FindingContext } from './finderRuns'
 import { MAX_IMAGES, scanPlan } from './scanPlan'
-import type { VideoFinderDeps } from './videoFinder'
 
 const UPLOADS_AT_ONCE = 4
 const SEGMENTS = 'segments.json'
 
-export function createFirstStep({ projects, runs, shownElements, call, upload }: VideoFinderDeps) {
+export type FirstStepDeps = {
+  projects: {
+    videoPathOf: (id: string) => string | null
+    hubOf: (id: string) => Hub | null
+    workDir: (id: string) => string
+  }
+  runs: FinderRuns
+  /** What the picture finder last found in a picture project. */
+  shownElements: (id: string) => FoundElements | null
+  call: CallServer
+  upload: UploadServer
+}
+
+export function createFirstStep({ projects, runs, shownElements, call, upload }: FirstStepDeps) {
   const segmentsFile = (id: string) => join(projects.workDir(id), SEGMENTS)
 
   async function findSegments(

@@ -7,19 +7,21 @@ import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { AiPick } from '../../bridge/ai'
 import type { PageId } from '../../bridge/contract'
 import type { ChosenSegment, FoundElements, FoundSegments, Span } from '../../bridge/found'
+import type { Hub } from '../../bridge/projects'
 import type { GetHubResult, ResultLine } from '../../bridge/videoResult'
 import { orCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
+import type { CallServer, UploadServer } from '../base/serverCall'
+import type { TaskReports } from '../jobs/taskReports'
 import { languageOf, linesOf, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
-import { SPEECH_LOCALES } from '../media/speech'
+import { type createSpeech, SPEECH_LOCALES } from '../media/speech'
 import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
-import type { FindingContext } from './finderRuns'
+import type { FinderRuns, FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
 import { localResult } from './localResult'
 import { around } from './scanPlan'
-import type { VideoFinderDeps } from './videoFinder'
 
 const SPEECH_MARGIN = 3
 
@@ -30,8 +32,26 @@ type Source = { video: () => string | null; folder: string; facts: VideoFacts; p
 type Heard = { words: Word[]; engine: 'system' | 'parakeet'; locale: string | null; ms: SpeechMs }
 type SpeechMs = { audio: number; speech: number }
 
+export type SecondStepDeps = {
+  projects: {
+    videoPathOf: (id: string) => string | null
+    hubOf: (id: string) => Hub | null
+    workDir: (id: string) => string
+    nameOfProject: (id: string) => string
+    taskOfProject: (id: string) => string | null
+  }
+  runs: FinderRuns
+  reports: Pick<TaskReports, 'openTask' | 'taskOf' | 'taskSpan'>
+  speech: Pick<ReturnType<typeof createSpeech>, 'systemSpeech' | 'recognize' | 'ensureModel' | 'transcribe'>
+  call: CallServer
+  upload: UploadServer
+  app: string
+  /** The system's name and version, such as "macOS 26.1". */
+  os: string
+}
+
 export function createSecondStep(
-  deps: VideoFinderDeps,
+  deps: SecondStepDeps,
   savedSegments: (id: string) => FoundSegments | FoundElements | null,
 ) {
   const { projects, runs, reports, speech, call, upload, app, os } = deps

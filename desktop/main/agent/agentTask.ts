@@ -1,0 +1,28 @@
+import type { JsonRecord } from '../../../shared/narrow'
+
+export type AgentTask = {
+  id: string
+  run: string
+  tool: string
+  input: JsonRecord
+  /** "chat:12": names the backups that take what the task changes. */
+  turn: string
+}
+export type FileChange = {
+  path: string
+  change: 'created' | 'modified' | 'trashed' | 'copied' | 'moved'
+  from?: string
+}
+export type ToolPicture = { type: string; data: string; label: string }
+export type ToolAnswer = {
+  ok: boolean
+  text?: string
+  json?: unknown
+  images?: ToolPicture[]
+  changes?: FileChange[]
+  error?: string
+}
+export type LookedAt = { effect: string | null; project: string | null }
+
+/** `root` is the real path of the projects root. What a tool throws is told to the agent. */
+export type Tool = (root: string, task: AgentTask) => Promise<ToolAnswer>

@@ -1,0 +1,85 @@
+// The tools that look at videos and effects. Here their wishes are checked, and what they wrote is told.
+
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord } from '../../../shared/narrow'
+import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
+import { META } from '../projects/projectFolders'
+import type { AgentTask, FileChange, LookedAt, Tool, ToolAnswer } from './agentTask'
+import { effectFolder, type StillTest } from './effectTools'
+import type { TurnBackups } from './turnBackups'
+import { relOf, resolveInside } from './workspacePaths'
+
+export type Look = (tool: string, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
+
+/** What each must be given; `either` is an effect or a project. */
+const EYES: Record<string, 'project' | 'both' | 'either'> = {
+  study: 'both',
+  fit: 'both',
+  sheet: 'project',
+  frame: 'project',
+  measure: 'project',
+  render: 'either',
+  export: 'either',
+}
+
+export function eyeTools(look: Look | undefined, backups: TurnBackups, stillTest: StillTest) {
+  const eye: Tool = async (root, task) => {
+    const { tool } = task
+    if (!look) throw new Error(`${tool} is not available here`)
+    const { effect, project } = placesOf(root, task)
+    if (EYES[tool] === 'both' && effect) return kitWork(look, backups, root, task, { effect, project })
+
+    const answer = await look(tool, task, { effect, project })
+    const json = isRecord(answer.json) ? answer.json : {}
+    if (tool === 'render' && effect && answer.ok && isRecord(json.build) && json.build.ok === true) {
+      const { still, changes = [] } = await stillTest(root, task, effect)
+      return {
+        ...answer,
+        ...(still !== null && { json: { ...json, still } }),
+        ...(changes.length > 0 && { changes: [...(answer.changes ?? []), ...changes] }),
+      }
+    }
+    if (tool === 'export' && answer.ok && typeof json.path === 'string') {
+      await backups.noteNew(root, task.turn, resolveInside(root, json.path))
+      return { ...answer, changes: [{ path: json.path, change: 'created' }] }
+    }
+    return answer
+  }
+  return Object.fromEntries(Object.keys(EYES).map(tool => [tool, eye]))
+}
+
+function placesOf(root: string, { tool, input }: AgentTask): LookedAt {
+  const effect = isGiven(input.effect) ? effectFolder(root, input.effect) : null
+  const project = isGiven(input.project) ? resolveInside(root, input.project) : null
+  if (project && !existsSync(join(project, META))) throw new Error(`${input.project} is not a project folder`)
+  const needs = EYES[tool]
+  if (needs === 'either' && !effect && !project) throw new Error('give effect or project')
+  if (needs !== 'either' && !project) throw new Error('give project')
+  if (needs === 'both' && !effect) throw new Error('give effect')
+  return { effect, project }
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
+
+/** The kit writes into the effect by itself: what it changed is found by comparing. */
+async function kitWork(
+  look: Look,
+  { keep }: TurnBackups,
+  root: string,
+  task: AgentTask,
+  at: LookedAt & { effect: string },
+): Promise<ToolAnswer> {
+  const names = task.tool === 'study' ? [TEMPLATE, CONTENT, 'src/kit.tsx'] : [TEMPLATE]
+  const files = names.map(name => join(at.effect, name))
+  const textOf = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : null)
+  const before = files.map(textOf)
+  await keep(root, task.turn, ...files)
+  const answer = await look(task.tool, task, at)
+  const changes = files.flatMap((file, index): FileChange[] => {
+    const now = textOf(file)
+    if (now === null || now === before[index]) return []
+    return [{ path: relOf(root, file), change: before[index] === null ? 'created' : 'modified' }]
+  })
+  return { ...answer, changes }
+}
