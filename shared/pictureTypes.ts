@@ -7,3 +7,6 @@ export const PICTURE_TYPES: Readonly<Record<string, string>> = {
   '.webp': 'image/webp',
   '.svg': 'image/svg+xml',
 }
+
+/** The pictures that a member can bring in as projects. */
+export const PICTURE_FILE = /\.(jpe?g|png|webp)$/i

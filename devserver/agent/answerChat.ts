@@ -1,6 +1,7 @@
 // Answers what members say in a chat, by plain rules: it changes the colours, sizes and times of effects, and runs
 // commands that it is told to run.
 
+import { linkedEffect } from '../../shared/effectFormat'
 import { asList, asString, isRecord, type JsonRecord } from '../../shared/narrow'
 import type { Language } from '../../shared/vocabulary'
 import type { Project } from '../projects'
@@ -51,7 +52,7 @@ export function answerChat({ text, asked, names, project, result }: Asked): Scri
     }
     // Whether anything is understood is known before any file is read.
     if (wishedChanges(text, anyTemplate).length === 0) return hand.say(words.can)
-    const folder = focusOf(asked) ?? (await linkedEffect(hand, text, result))
+    const folder = focusOf(asked) ?? (await madeEffect(hand, text, result))
     if (!folder) return hand.say(words.noEffect)
     const path = `${folder}/template.json`
     const before = (await hand.tool('read_file', { path })).text
@@ -82,10 +83,10 @@ const projectFolder = (hand: Hand, { id, hub, name }: Project) => {
 }
 
 /** The effect of the style that is meant: the one named, else the first that has one. */
-async function linkedEffect(hand: Hand, text: string, result: unknown): Promise<string | null> {
+async function madeEffect(hand: Hand, text: string, result: unknown): Promise<string | null> {
   const styles = asList(isRecord(result) ? result.styles : null).filter(isRecord)
   const made = styles.flatMap(({ title, effect }) => {
-    const id = /^fx:([0-9a-f]{10})#/.exec(asString(effect))?.[1]
+    const id = linkedEffect(effect)
     return id ? [{ id, title: asString(title) }] : []
   })
   const named = made.find(({ title }) => text.toLowerCase().includes(title.toLowerCase())) ?? made[0]

@@ -1,7 +1,7 @@
 import { asString } from '../../../shared/narrow'
+import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
 import { aiPickOf, enOrZh } from '../base/pageArguments'
-import { isProjectId } from '../base/projectIds'
 import type { ExportQueue } from '../jobs/exportQueue'
 import { partOf } from '../jobs/taskReports'
 import type { Agent } from './createAgent'

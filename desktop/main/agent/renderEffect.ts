@@ -12,6 +12,7 @@ import type { OpenStage } from '../effects/drawing/stage'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { label } from '../media/pictureLabel'
+import { visibleBox } from '../media/visibleBox'
 import type { ToolAnswer, ToolPicture } from './agentTask'
 import { MAX_EDGE, picture, timesIn } from './lookAtVideo'
 import { even, num, type Region, sized, takeFrames, type Video } from './videoFrames'
@@ -25,25 +26,10 @@ const BESIDE_VIDEO =
 const ALONE =
   'each row: the effect alone on grey at that time of its content.json timeline; `drawn`: the box of what it draws'
 
-/** The smallest box around what can be seen of a picture. */
-export async function drawnBox(png: Buffer): Promise<Region | null> {
-  const { data, info } = await sharp(png)
-    .ensureAlpha()
-    .extractChannel(3)
-    .raw()
-    .toBuffer({ resolveWithObject: true })
-  let [left, top, right, bottom] = [info.width, info.height, -1, -1]
-  for (let y = 0; y < info.height; y++) {
-    const row = y * info.width
-    for (let x = 0; x < info.width; x++) {
-      if (data[row + x]! <= VISIBLE_ALPHA) continue
-      if (x < left) left = x
-      if (x > right) right = x
-      if (y < top) top = y
-      bottom = y
-    }
-  }
-  return right < 0 ? null : { x: left, y: top, w: right + 1 - left, h: bottom + 1 - top }
+async function drawnBox(png: Buffer): Promise<Region | null> {
+  const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+  const box = visibleBox(data, info.width, info.height, VISIBLE_ALPHA)
+  return box && { x: box.x, y: box.y, w: box.width, h: box.height }
 }
 
 /** An effect on its own timeline: `at` draws what can be seen of it at a time. */

@@ -1,8 +1,8 @@
 import { asString, isNumber } from '../../../shared/narrow'
+import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
 import type { FoundElements } from '../../bridge/found'
 import { aiPickOf, badRequest, chosenOf, zhOrEn } from '../base/pageArguments'
-import { isProjectId } from '../base/projectIds'
 import type { FinderRuns } from './finderRuns'
 import type { VideoFinder } from './videoFinder'
 

@@ -2,6 +2,7 @@
 // failures answer. The video's two steps and the picture finder run inside it.
 
 import { asString, messageOf } from '../../../shared/narrow'
+import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { ServerAnswer } from '../../bridge/account'
 import type { PageId, Push } from '../../bridge/contract'
 import type { ProgressMessage } from '../../bridge/finder'
@@ -34,7 +35,6 @@ export type FinderRunsDeps = {
   push: Push
 }
 
-const PICTURE = /\.(jpe?g|png|webp)$/i
 const isGood = ({ status }: ServerAnswer) => status >= 200 && status < 300
 
 export function createFinderRuns({ projects, reports, call, push }: FinderRunsDeps) {
@@ -49,7 +49,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
   const endWork = (id: string) => void running.delete(id)
   const cancel = (id: string) => running.get(id)?.abort()
 
-  const isPicture = (id: string) => PICTURE.test(projects.videoPathOf(id) ?? '')
+  const isPicture = (id: string) => PICTURE_FILE.test(projects.videoPathOf(id) ?? '')
 
   async function inRun(
     id: string,

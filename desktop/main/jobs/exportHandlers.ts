@@ -1,6 +1,6 @@
 import { asString } from '../../../shared/narrow'
+import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
-import { isProjectId } from '../base/projectIds'
 import type { ExportQueue } from './exportQueue'
 
 export function exportHandlers(queue: ExportQueue, videoPathOf: (id: string) => string | null) {

@@ -3,11 +3,11 @@
 
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../shared/narrow'
+import { HOWTO, isHowtoTask, projectOfTarget } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import type { Push } from '../../bridge/contract'
 import type { ExportKind, ExportTask } from '../../bridge/exports'
 import type { Shell, ShellWindow } from '../../shell/shell'
-import { HOWTO, isHowtoTask, projectOfTarget } from '../base/projectIds'
 import { createExportList, endedFields, hasEnded, placeOf, reportState, type TaskEnd } from './exportList'
 import { noticeWords } from './exportWords'
 import type { ExportFacts } from './records'

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { HOWTO } from '../base/projectIds'
+import { HOWTO } from '../../../shared/projectIds'
 import { createTaskReports, newTaskId, partOf, TASK_ID, type TaskEvent, type TaskMeta } from './taskReports'
 
 type Post = { task: TaskMeta; state: string; stuck: unknown; events: TaskEvent[] }

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { Hub } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { freeDir } from '../base/safeName'
@@ -25,7 +26,6 @@ import type { ProjectsRoot } from './projectsRoot'
 import type { Sync, SyncDeps } from './syncProjects'
 
 export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i
-export const PICTURE = /\.(jpe?g|png|webp)$/i
 
 type Source = { file: string; folder: string }
 type MediaFacts = { width: number; height: number; duration: number }
@@ -204,7 +204,7 @@ export function createImport(deps: ImportDeps) {
 
   async function importPaths(hub: Hub, paths: string[], isPictures: boolean): Promise<ImportAnswer> {
     const answer: ImportAnswer = { added: [], skipped: [] }
-    for (const source of sourcesIn(paths, isPictures ? PICTURE : VIDEO)) {
+    for (const source of sourcesIn(paths, isPictures ? PICTURE_FILE : VIDEO)) {
       try {
         answer.added.push({ id: await importFile(hub, source, isPictures) })
         onChange()

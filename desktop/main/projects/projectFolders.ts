@@ -2,9 +2,9 @@ import { type Dirent, lstatSync, mkdirSync, readdirSync, realpathSync, renameSyn
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { IS_WINDOWS } from '../../../shared/node/platform'
+import { isProjectId } from '../../../shared/projectIds'
 import type { Hub } from '../../bridge/projects'
 import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
-import { isProjectId } from '../base/projectIds'
 import { freeDir } from '../base/safeName'
 
 export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }

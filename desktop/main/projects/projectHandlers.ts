@@ -1,7 +1,7 @@
+import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { FileDoor } from '../../shell/shell'
 import { isSavableText } from '../base/pageArguments'
-import { isProjectId } from '../base/projectIds'
 import { videoMeta } from '../media/probe'
 import type { Projects } from './createProjects'
 import {

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import { HOWTO, isProjectId } from '../../../shared/projectIds'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/projects'
 import { fileMemo } from '../base/fileMemo'
 import { writeAtomic } from '../base/jsonFiles'
-import { HOWTO, isProjectId } from '../base/projectIds'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
 export type PendingRecord = {

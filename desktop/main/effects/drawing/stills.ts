@@ -11,6 +11,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
 import { prettyJson, writeAtomic } from '../../base/jsonFiles'
 import { slots } from '../../base/turns'
+import { visibleBox } from '../../media/visibleBox'
 import type { BusyMarks } from '../library/busyMarks'
 import { type Box, readStills, STILLS } from '../library/effectFiles'
 import {
@@ -206,26 +207,11 @@ export async function scaledStill(picture: Buffer): Promise<{ png: Buffer; box: 
   const png = await sharp(data, { raw: { width, height, channels: 4 } })
     .png()
     .toBuffer()
-  return { png, box: visibleBox(data, width, height) }
+  return { png, box: visiblePart(data, width, height) }
 }
 
 /** Where the picture is visible, as fractions of its size. */
-export function visibleBox(data: Uint8Array, width: number, height: number): Box | null {
-  let [left, top, right, bottom] = [width, height, -1, -1]
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      if (data[(y * width + x) * 4 + 3]! <= VISIBLE_ALPHA) continue
-      left = Math.min(left, x)
-      right = Math.max(right, x)
-      top = Math.min(top, y)
-      bottom = y
-    }
-  }
-  if (right < 0) return null
-  return {
-    x: left / width,
-    y: top / height,
-    width: (right + 1 - left) / width,
-    height: (bottom + 1 - top) / height,
-  }
+function visiblePart(data: Uint8Array, width: number, height: number): Box | null {
+  const box = visibleBox(data, width, height, VISIBLE_ALPHA)
+  return box && { x: box.x / width, y: box.y / height, width: box.width / width, height: box.height / height }
 }

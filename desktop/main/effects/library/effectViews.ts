@@ -1,7 +1,7 @@
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
+import { HOWTO } from '../../../../shared/projectIds'
 import { holdsOf, standardOf } from '../../../../shared/vocabulary'
 import type { EffectStill, EffectView } from '../../../bridge/effects'
-import { HOWTO } from '../../base/projectIds'
 import type { BuildNeed, Builds } from './builds'
 import { canvasOf, type EffectTexts, rawCuesOf, templateOf, typesOf } from './effectTexts'
 import { bornAtMs, type FolderLook, lookAt, markOf, statsOf } from './folderLook'

@@ -12,8 +12,8 @@ import {
 import { asString, isNumber, isRecord } from '../../../../shared/narrow'
 import { readEffectFile } from '../../../../shared/node/readEffectFile'
 import { EMPTY_EFFECT, LIVE, pointedPage, SPEC } from '../../../../shared/playerPage'
+import { isProjectId } from '../../../../shared/projectIds'
 import { writeAtomic } from '../../base/jsonFiles'
-import { isProjectId } from '../../base/projectIds'
 import { freeDir, safeName } from '../../base/safeName'
 import { effectsDir } from '../../projects/projectFolders'
 import {

@@ -186,7 +186,3 @@ export function styleOf(
 /** The link of a found style to the effect that was made of it. */
 export const isEffectLink = (value: unknown): value is string =>
   typeof value === 'string' && /^fx:[\w-]{1,64}#[^#\s]{1,64}$/.test(value)
-
-/** The id of the linked effect. */
-export const linkedEffect = (link: string | null | undefined): string | null =>
-  /^fx:([0-9a-f]{10})#/.exec(link ?? '')?.[1] ?? null

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
+import { HOWTO } from '../../../../shared/projectIds'
 import type { Project } from '../../../bridge/projects'
 import { setState } from '../state/appState'
 import { isShown, show } from '../state/testPage'
@@ -11,7 +12,6 @@ vi.mock('../projects/list/ProjectMenu', () => ({ ProjectMenu: () => null }))
 vi.mock('../tasks/useWork', () => ({ useWork: () => new Map() }))
 vi.mock('../state/projects', () => ({ useProjects: () => page }))
 vi.mock('../state/projectMarks', () => ({
-  HOWTO: 'howto',
   isPicture: () => false,
   projectItem: () => {
     rowsDrawn()
@@ -25,7 +25,7 @@ const project = (id: string, folder: string) => ({ id, name: id, folder }) as Pr
 test('projects stand by folder, and none is drawn again while the member types', async () => {
   const listed = [
     project('A', ''),
-    project('howto', ''),
+    project(HOWTO, ''),
     project('B', 'F'),
     project('C', ''),
     project('D', 'F'),

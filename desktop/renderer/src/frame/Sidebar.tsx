@@ -1,5 +1,6 @@
 // The left column: places, tasks, settings, admin pages, the tutorial and every project. Folded, it is a rail of
 // icons without the projects.
+
 import {
   Compass,
   Folder,
@@ -18,6 +19,7 @@ import { useSidebarFold } from '../../../../kits/sidebar-nav/foldStore'
 import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/SidebarGroup'
 import { SidebarNav, SidebarTitleBar } from '../../../../kits/sidebar-nav/SidebarNav'
 import { SidebarBadge, SidebarNote, SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
+import { HOWTO } from '../../../../shared/projectIds'
 import type { Project } from '../../../bridge/projects'
 import { useAdminPages } from '../admin/AdminPage'
 import { adminIcon, useAdminName } from '../admin/adminNames'
@@ -37,7 +39,7 @@ import {
   useStore,
 } from '../state/appState'
 import { SIDEBAR_FOLDED } from '../state/kept'
-import { HOWTO, isPicture, projectItem } from '../state/projectMarks'
+import { isPicture, projectItem } from '../state/projectMarks'
 import { useProjects } from '../state/projects'
 import { Ring } from '../tasks/progress'
 import { TasksRow } from '../tasks/TasksPage'

@@ -1,13 +1,15 @@
 // The open project's part of the window's bar: its name, its menu and the choice of view.
+
 import { useEffect, useRef } from 'react'
 import { toast } from 'sonner'
+import { HOWTO } from '../../../../shared/projectIds'
 import type { Project } from '../../../bridge/projects'
 import { RenameField } from '../components/ui/renameField'
 import { Segmented } from '../components/ui/segmented'
 import { HowtoHeader } from '../guides/howto'
 import { getState, setState, useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
-import { HOWTO, projectItem } from '../state/projectMarks'
+import { projectItem } from '../state/projectMarks'
 import { useProjectLocal } from '../state/projects'
 import { useStrings } from '../words/useStrings'
 import { loadProjects } from './list/loadProjects'

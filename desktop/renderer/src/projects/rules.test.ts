@@ -6,7 +6,6 @@ import {
   isEffectLink,
   type LibraryClass,
   type LibraryEntry,
-  linkedEffect,
   metaOf,
   rank,
   rankLineEffects,
@@ -162,13 +161,11 @@ test('a class is found by the id that it had before, and a class from the web on
 })
 
 test.each([
-  { link: 'fx:0123456789#Title', isLink: true, effect: '0123456789' },
-  { link: 'fx:abc#Title', isLink: true, effect: null },
-  { link: 'fx:0123456789#Two words', isLink: false, effect: '0123456789' },
-  { link: null, isLink: false, effect: null },
-])('effect link $link', ({ link, isLink, effect }) =>
-  expect([isEffectLink(link), linkedEffect(link)]).toEqual([isLink, effect]),
-)
+  { link: 'fx:0123456789#Title', isLink: true },
+  { link: 'fx:abc#Title', isLink: true },
+  { link: 'fx:0123456789#Two words', isLink: false },
+  { link: null, isLink: false },
+])('effect link $link', ({ link, isLink }) => expect(isEffectLink(link)).toBe(isLink))
 
 test.each([
   { what: 'a caption of a wide video', kind: 'other', box: [0.4, 0.9, 0.2, 0.05], ratio: 16 / 9 },

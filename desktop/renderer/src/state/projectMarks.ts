@@ -1,5 +1,6 @@
 // Small facts of a project: marks that outlive the page, and the addresses of its media and stills.
 import { isNumber, isRecord } from '../../../../shared/narrow'
+import { PICTURE_FILE } from '../../../../shared/pictureTypes'
 import type { ExportTask } from '../../../bridge/exports'
 import type { FoundSegments, Span } from '../../../bridge/found'
 import type { Project } from '../../../bridge/projects'
@@ -11,16 +12,12 @@ export const STRIP_FRAMES = 16
 /** How long one element of a picture plays. */
 export const ELEMENT_SECONDS = 3
 
-/** The project of the picture tutorial. */
-export const HOWTO = 'howto_pic'
 export const HOWTO_MOVES = {
   rise: { moving: 'E1', whole: true },
   roll: { moving: 'E6', whole: false },
 }
-export const isHowtoTask = ({ target }: Pick<ExportTask, 'target'>) => target.split('#', 1)[0] === HOWTO
 
-const PICTURE = /\.(jpe?g|png|webp)$/i
-export const isPicture = ({ fileName }: Pick<Project, 'fileName'>) => PICTURE.test(fileName ?? '')
+export const isPicture = ({ fileName }: Pick<Project, 'fileName'>) => PICTURE_FILE.test(fileName ?? '')
 export const isMade = ({ hasResult }: Pick<Project, 'hasResult'>) => hasResult
 
 /** For the element that stands for the project's folder. */

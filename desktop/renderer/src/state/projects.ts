@@ -2,13 +2,13 @@
 // a project right now is told by the core's progress events and by the calls in finderCalls.ts.
 
 import { isRecord } from '../../../../shared/narrow'
+import { HOWTO } from '../../../../shared/projectIds'
 import type { Hub, Project } from '../../../bridge/projects'
 import { getState } from './appState'
 import { createStore } from './createStore'
 import { KEPT, readKept, writeKept } from './kept'
 import { langNow } from './lang'
 import { onForgotten } from './member'
-import { HOWTO } from './projectMarks'
 
 export type { Hub, Project }
 

@@ -1,5 +1,7 @@
 // The work on every project, worked out once for the whole page however many places show it.
+
 import { useSyncExternalStore } from 'react'
+import { projectOfTarget } from '../../../../shared/projectIds'
 import type { ExportTask } from '../../../bridge/exports'
 import { getProjects, subscribeProjects } from '../state/projects'
 import { type Work, workOf } from './estimate'
@@ -19,7 +21,8 @@ function estimate(): Works {
   const tasksOf = new Map<string, ExportTask[]>()
   for (const task of exportsNow()) {
     if (task.kind !== 'effect-make') continue
-    const id = task.target.split('#', 1)[0]!
+    const id = projectOfTarget(task.target)
+    if (!id) continue
     const tasks = tasksOf.get(id)
     if (tasks) tasks.push(task)
     else tasksOf.set(id, [task])

@@ -1,5 +1,7 @@
 // The rows that tell what a line, a look or a linked effect looks like.
+
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../../../shared/narrow'
+import { PICTURE_FILE } from '../../../../../shared/pictureTypes'
 import type { Look, ResultLine } from '../../../../bridge/videoResult'
 import { isColor } from '../../effects/detail'
 import { clockTenths } from '../../lib/times'
@@ -84,6 +86,6 @@ export function cutPictureOf(template: string): string | null {
   const parsed = parseTemplate(template)
   const files = partsOf(parsed?.raw ?? {})
     .map(({ styles }) => asString(styles.file))
-    .filter(file => /\.(png|jpe?g|webp)$/i.test(file))
+    .filter(file => PICTURE_FILE.test(file))
   return files.length === 1 ? `public/${files[0]}` : null
 }

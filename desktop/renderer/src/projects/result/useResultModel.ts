@@ -1,16 +1,11 @@
 // The model of the result screen, brought together from the server's result, the style library and the effects on
 // this computer.
+
 import { useEffect, useMemo, useRef, useState } from 'react'
-import type { Cue } from '../../../../../shared/effectFormat'
+import { type Cue, linkedEffect } from '../../../../../shared/effectFormat'
 import type { Project } from '../../../../bridge/projects'
 import type { GetHubResult } from '../../../../bridge/videoResult'
-import {
-  isEffectLink,
-  type LibraryEntry,
-  linkedEffect,
-  splitElementId,
-  useLibrary,
-} from '../../effects/library'
+import { isEffectLink, type LibraryEntry, splitElementId, useLibrary } from '../../effects/library'
 import { useGallery } from '../../gallery/store'
 import { useLocalLibrary, usePacks } from '../../gallery/usePacks'
 import { knownResult, readResult } from './readResult'

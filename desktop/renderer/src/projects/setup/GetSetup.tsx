@@ -1,8 +1,10 @@
 // From a video to its effects: the member chooses the part to look at, the first step finds what moves there, the
 // member ticks what to keep, and the second step extracts it. This file holds the screen's state and its actions;
 // SetupStage and SetupPanel show it.
+
 import { ImageUp } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { HOWTO } from '../../../../../shared/projectIds'
 import type { FoundElements, FoundSegment, Span } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
 import { AiPicker } from '../../ai/AiPicker'
@@ -12,7 +14,7 @@ import { Button } from '../../components/ui/button'
 import { useBalance } from '../../credits/credits'
 import { clockTenths } from '../../lib/times'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
-import { HOWTO, isMade, isPicture, keepPart, type Part, readPart } from '../../state/projectMarks'
+import { isMade, isPicture, keepPart, type Part, readPart } from '../../state/projectMarks'
 import { type ProjectLocal, setAgain, useProjectLocal, useProjects } from '../../state/projects'
 import type { Work } from '../../tasks/estimate'
 import { ProgressRow } from '../../tasks/progress'
