@@ -1,23 +1,25 @@
 import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { asList, asString, isNumber, type JsonRecord } from '../../shared/narrow'
 import type { Panel, PanelReply } from '../bridge/wire'
-import type { Theme } from './chromium/heldWindow'
+import { createAppearance } from './appearance'
 import { type Loopback, openLoopback } from './chromium/loopback'
 import { createOffscreen } from './chromium/offscreen'
 import { createPageSite, readBridgeScript } from './chromium/pageSite'
-import { createPages, type Page } from './chromium/pages'
+import { createPages, type Page, type PageEvent } from './chromium/pages'
 import { createRySites } from './chromium/rySite'
 import { createWindows, pageOrigin, windowMode } from './chromium/windows'
-import { createControlSite, type Driver } from './controlSite'
+import { createControlSite } from './controlSite'
 import { createDialogs, type PresetAnswer } from './dialogs'
+import { createDriver } from './driver'
 import { claimInstance, leaveInstance, type Running } from './instance'
+import { createListeners } from './listeners'
+import { createOutside } from './outside'
 import { createQuitting } from './quitting'
 import { createSecrets } from './secrets'
 import type { RyHandler, Shell, ShellWindow } from './shell'
 import { startWorker } from './startWorker'
-import { system } from './system/system'
+import { system } from './system/thisSystem'
 import { keepPort, keptPort } from './windowPort'
 
 export type ShellOptions = {
@@ -30,11 +32,9 @@ export type ShellOptions = {
   builtDir?: string
 }
 
-/** What went out to the system, kept for tests. */
-type Opened = { kind: 'link' | 'file' | 'reveal' | 'notice'; target: string }
-
 const notFound: RyHandler = () => ({ status: 404, headers: {}, body: 'not found' })
 
+/** The desktop over an installed Chromium-family browser. Windows and pages are there once `claim` succeeded. */
 export async function createShell(options: ShellOptions): Promise<Shell> {
   const { name, version, packaged, dir } = options
   const builtDir = options.builtDir ?? dirname(fileURLToPath(import.meta.url))
@@ -42,9 +42,6 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   const isDriven = mode === 'headless' || process.env.LUMAQUILL_DRIVE === '1'
   const bridgeScript = readBridgeScript(builtDir)
 
-  const presets: PresetAnswer[] = []
-  const opened: Opened[] = []
-  const openedListeners = new Set<(item: Opened) => void>()
   let serveRy: RyHandler = notFound
   let running: Awaited<ReturnType<typeof begin>> | null = null
   const run = () => {
@@ -52,67 +49,90 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     return running
   }
 
-  // Theme: what the member chose, else what the system shows.
-  let theme: Theme = 'system'
-  let systemDark: boolean | null = null
-  function isDark() {
-    if (theme !== 'system') return theme === 'dark'
-    systemDark ??= system.isDark()
-    return systemDark
-  }
-  const themeListeners = new Set<() => void>()
-  function changeTheme(change: () => void) {
-    const before = isDark()
-    change()
-    if (isDark() !== before) for (const listener of [...themeListeners]) listener()
-  }
-
-  const startListeners = new Set<(args: string[]) => void>()
-  const allClosedListeners = new Set<() => void>()
-
-  const pages = createPages({
-    pathOf: (page, file) => run().windows.pathOf(page, file),
-    onEvent(page, event) {
-      switch (event.kind) {
-        case 'dark':
-          page.send({ kind: 'theme', theme })
-          if (theme === 'system') changeTheme(() => (systemDark = event.dark))
-          break
-        case 'size':
-          run().windows.keepMinimum(page, event)
-          break
-        case 'link':
-          if (event.opened) noteOpened({ kind: 'link', target: event.address })
-          else void openInBrowser(event.address)
-      }
+  const presets: PresetAnswer[] = []
+  const secondStarts = createListeners<[args: string[]]>()
+  const allClosed = createListeners()
+  const appearance = createAppearance(system.isDark)
+  const pages = createPages({ pathOf: (page, file) => run().windows.pathOf(page, file), onEvent })
+  const outside = createOutside({
+    mode,
+    system,
+    openFromPage: address => run().windows.frontPage(null)?.ask({ do: 'open-link', address }) ?? null,
+  })
+  const quitting = createQuitting({
+    closeWindows: async () => running?.windows.closeAll(),
+    callsSettled: () => pages.settled(),
+    async release() {
+      if (!running) return
+      await running.offscreen.close()
+      leaveInstance(running.userDataDir, running.instance)
+      running.loopback.close()
     },
   })
 
-  function noteOpened(item: Opened) {
-    opened.push(item)
-    if (opened.length > 1000) opened.shift()
-    for (const listener of openedListeners) listener(item)
+  function onEvent(page: Page, event: PageEvent) {
+    switch (event.kind) {
+      case 'dark':
+        page.send({ kind: 'theme', theme: appearance.theme() })
+        appearance.seenInPage(event.dark)
+        break
+      case 'size':
+        run().windows.keepMinimum(page, event)
+        break
+      case 'link':
+        if (event.opened) outside.note({ kind: 'link', target: event.address })
+        else void outside.openInBrowser(event.address)
+    }
   }
 
-  // Tests have no desktop that could open anything: there it only counts what would have been opened.
-  async function hand(item: Opened, work: () => Promise<boolean>): Promise<boolean> {
-    noteOpened(item)
-    return mode === 'headless' || work()
-  }
-
-  async function openInBrowser(address: string): Promise<boolean> {
-    if (!/^https?:\/\//i.test(address)) return false
-    return hand({ kind: 'link', target: address }, async () => {
-      if (mode !== 'address') return system.open(address)
-      console.log(`To open in a browser: ${address}`)
-      const asked = run().windows.frontPage(null)?.ask({ do: 'open-link', address })
-      return asked === undefined
-        ? false
-        : asked.then(
-            () => true,
-            () => false, // the page went first
-          )
+  async function begin(userDataDir: string, loopback: Loopback, instance: Running) {
+    const { port } = loopback
+    const incomingDir = join(userDataDir, 'incoming')
+    rmSync(incomingDir, { recursive: true, force: true })
+    const ry = createRySites()
+    const serve: RyHandler = request => serveRy(request)
+    const pageSite = createPageSite({ origin: pageOrigin(mode, port), bridgeScript, pages, incomingDir })
+    const windows = createWindows({
+      mode,
+      userDataDir,
+      port,
+      pages,
+      pageSite,
+      ry: ry.open(serve, mode === 'address' ? `:${port}` : ''),
+      openOutside: address => void outside.openInBrowser(address),
     })
+    windows.onAllClosed(allClosed.tell)
+    const offscreen = createOffscreen({ userDataDir, port, ry, serve })
+
+    const { hostname } = new URL(windows.origin)
+    loopback.addSite(host => (host === hostname ? pageSite.site : undefined))
+    loopback.addSite(ry.siteOf)
+    const session = windows.sessionOf
+    const hasPage = () => pages.all().length > 0
+    loopback.addSite(
+      createControlSite({
+        key: instance.key,
+        onStart(args) {
+          if (quitting.isEnding()) return { ending: true }
+          secondStarts.tell(args)
+          return { text: windows.newAddress() }
+        },
+        driver: isDriven ? createDriver({ hasPage, session, outside, presets, quit: quitting.quit }) : null,
+      }),
+    )
+    return { userDataDir, loopback, instance, windows, offscreen }
+  }
+
+  async function claim(userDataDir: string, args: string[]): Promise<boolean> {
+    const loopback = await openLoopback(keptPort(userDataDir))
+    const instance = await claimInstance({ userDataDir, args, port: loopback.port, tell: console.log })
+    if (!instance) {
+      loopback.close()
+      return false
+    }
+    if (mode === 'address') keepPort(userDataDir, loopback.port)
+    running = await begin(userDataDir, loopback, instance)
+    return true
   }
 
   async function showPanel(window: ShellWindow | null, panel: Panel): Promise<PanelReply | null> {
@@ -127,111 +147,18 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     }
   }
 
-  async function begin(userDataDir: string, loopback: Loopback, instance: Running) {
-    const ry = createRySites()
-    const port = mode === 'address' ? `:${loopback.port}` : ''
-    const incomingDir = join(userDataDir, 'incoming')
-    rmSync(incomingDir, { recursive: true, force: true })
-    const pageSite = createPageSite({
-      origin: pageOrigin(mode, loopback.port),
-      bridgeScript,
-      pages,
-      incomingDir,
-    })
-    const windows = createWindows({
-      mode,
-      userDataDir,
-      port: loopback.port,
-      pages,
-      pageSite,
-      ry: ry.open(request => serveRy(request), port),
-      openOutside: address => void openInBrowser(address),
-    })
-    windows.onAllClosed(() => {
-      for (const listener of [...allClosedListeners]) listener()
-    })
-    const offscreen = createOffscreen({
-      userDataDir,
-      port: loopback.port,
-      ry,
-      serve: request => serveRy(request),
-    })
-    loopback.addSite(host => (host === new URL(windows.origin).hostname ? pageSite.site : undefined))
-    loopback.addSite(ry.siteOf)
-    loopback.addSite(
-      createControlSite({
-        key: instance.key,
-        onStart(args) {
-          if (quitting.isEnding()) return { ending: true }
-          for (const listener of [...startListeners]) listener(args)
-          return { text: windows.newAddress() }
-        },
-        driver: isDriven ? createDriver : null,
-      }),
-    )
-    return { userDataDir, loopback, instance, windows, offscreen }
-  }
-
-  function createDriver(tell: (event: JsonRecord) => void): Driver {
-    openedListeners.add(item => tell({ event: 'opened', params: item }))
-    const session = () => {
-      const found = run().windows.sessionOf()
-      if (!found) throw new Error('No window is open')
-      return found
-    }
-    return {
-      hasPage: () => pages.all().length > 0,
-      devtools: ({ method, params }) => session().send(asString(method), params as JsonRecord),
-      listen({ method }) {
-        const event = asString(method)
-        session().on(event, params => tell({ event, params }))
-      },
-      preset({ answer }) {
-        presets.push(isNumber(answer) ? answer : asList(answer).map(asString))
-      },
-      opened: () => opened,
-      quit: () => void quitting.quit(),
-    }
-  }
-
-  const quitting = createQuitting({
-    closeWindows: async () => running?.windows.closeAll(),
-    callsSettled: () => pages.settled(),
-    async release() {
-      if (!running) return
-      await running.offscreen.close()
-      leaveInstance(running.userDataDir, running.instance)
-      running.loopback.close()
-    },
-  })
-
-  const subscribe = <Listener>(listeners: Set<Listener>, listener: Listener) => {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  }
-
   return {
     app: { name, version, packaged, dir },
     folder: folder => system.folder(folder, name),
     languages: () => system.languages(),
 
     lifeCycle: {
-      async claim(userDataDir, args) {
-        const loopback = await openLoopback(keptPort(userDataDir))
-        const instance = await claimInstance({ userDataDir, args, port: loopback.port, tell: console.log })
-        if (!instance) {
-          loopback.close()
-          return false
-        }
-        if (mode === 'address') keepPort(userDataDir, loopback.port)
-        running = await begin(userDataDir, loopback, instance)
-        return true
-      },
-      onSecondStart: listener => subscribe(startListeners, listener),
+      claim,
+      onSecondStart: secondStarts.add,
       registerLinkScheme: scheme =>
         system.registerLinkScheme(scheme, name, [process.execPath, ...process.argv.slice(1, 2)]),
       onOpenLink: () => () => {}, // links arrive as arguments of a second start
-      onAllWindowsClosed: listener => subscribe(allClosedListeners, listener),
+      onAllWindowsClosed: allClosed.add,
       onQuit: quitting.onQuit,
       quit: quitting.quit,
     },
@@ -258,27 +185,27 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     }),
     files: {
       trash: path => system.trash(path),
-      open: path => hand({ kind: 'file', target: path }, () => system.open(path)),
-      reveal: path => hand({ kind: 'reveal', target: path }, () => system.reveal(path)),
+      open: outside.open,
+      reveal: outside.reveal,
     },
     secrets: createSecrets(() => system.secretKey(run().userDataDir)),
 
     openOffscreen: page => run().offscreen.open(page),
     startWorker: worker => startWorker(builtDir, worker),
     notify({ title, body, onClick }) {
-      noteOpened({ kind: 'notice', target: title })
+      outside.note({ kind: 'notice', target: title })
       const page: Page | null = running?.windows.frontPage(null) ?? null
       page?.ask({ do: 'notify', title, body }).then(
         clicked => clicked === true && onClick(),
         () => {}, // the page went first
       )
     },
-    openInBrowser,
+    openInBrowser: outside.openInBrowser,
     setTheme(next) {
-      changeTheme(() => (theme = next))
+      appearance.setTheme(next)
       running?.windows.setTheme(next)
     },
-    isDark,
-    onThemeChange: listener => subscribe(themeListeners, listener),
+    isDark: appearance.isDark,
+    onThemeChange: appearance.onChange,
   }
 }

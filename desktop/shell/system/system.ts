@@ -1,7 +1,4 @@
 import type { KnownFolder, OpenDialog } from '../shell'
-import { linux } from './linux'
-import { mac } from './mac'
-import { windows } from './windows'
 
 /** What differs between operating systems, a file for each. */
 export type System = {
@@ -18,6 +15,3 @@ export type System = {
   secretKey(userDataDir: string): Buffer
   registerLinkScheme(scheme: string, appName: string, command: string[]): void
 }
-
-export const system: System =
-  process.platform === 'darwin' ? mac : process.platform === 'win32' ? windows : linux
