@@ -5,8 +5,8 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeJson } from '../desktop/main/base/jsonFiles'
 import type { Effects } from '../desktop/main/effects/createEffects'
-import { writeEffectFile } from '../desktop/main/effects/library/effectFiles'
 import { testLibrary } from '../desktop/main/effects/testLibrary'
 import type { RunnerContext } from '../desktop/main/jobs/exportQueue'
 import { startOffscreenPages } from '../tools/offscreenPages'
@@ -33,7 +33,7 @@ function library() {
     writeFileSync(join(dir, 'src', 'Effect.tsx'), SQUARE)
     const type = { class: 'a', name: 'A', kind: 'other', parts: [] }
     const template = { canvas: { width: 101, height: 51, fps: 10 }, effects: [type], ...more }
-    writeEffectFile(dir, 'template.json', template)
+    writeJson(join(dir, 'template.json'), template)
     made.putContent(dir, [cue('red')])
     return { id, dir }
   }
@@ -77,7 +77,7 @@ test('cards get their pictures, and the motion test tells what moves', async () 
   const { square, pushed } = library()
   const second = { class: 'b', name: 'B', canvas: { width: 1440, height: 720 } }
   const { id, dir } = square('Moving', { effects: [{ class: 'a', name: 'A' }, second, { class: 'none' }] })
-  writeEffectFile(dir, 'content.json', { cues: [cue('red'), { ...cue('blue'), class: 'b' }] })
+  writeJson(join(dir, 'content.json'), { cues: [cue('red'), { ...cue('blue'), class: 'b' }] })
   effects.listEffects()
   await vi.waitFor(() => expect(effects.listEffects()[0]?.stills).toHaveLength(2))
   const [still] = effects.listEffects()[0]!.stills
@@ -98,7 +98,7 @@ test('cards get their pictures, and the motion test tells what moves', async () 
   expect(await effects.effectMoves(dir)).toBe(true)
 
   const standing = square('Standing')
-  writeEffectFile(standing.dir, 'content.json', { cues: [cue('red', { still: true })] })
+  writeJson(join(standing.dir, 'content.json'), { cues: [cue('red', { still: true })] })
   await effects.ensureBuilt(standing.dir)
   expect(await effects.effectMoves(standing.dir)).toBe(false)
   const target = join(dir, 'picture.png')
@@ -159,7 +159,7 @@ test('an effect becomes a movie that can be laid over another', async () => {
   // Two names that differ in case only would be one file on many disks.
   square('sale')
   const bare = square('Without cues')
-  writeEffectFile(bare.dir, 'content.json', { cues: [] })
+  writeJson(join(bare.dir, 'content.json'), { cues: [] })
   const ids = effects.scan().map(effect => effect.id)
   const many = await runners.effects([[...ids, 'ffffffffff']], given)
   expect(many).toMatchObject({ ok: true, count: 2, skipped: ['Without cues'] })

@@ -116,9 +116,9 @@ export function createEffectBuild(appDir: string) {
     makeFolders(folder, 'live')
     const put = (name: string, data: string | Uint8Array, modifiedMs?: number) => {
       const file = join(folder, 'live', name)
-      writeFileSync(`${file}.tmp`, data)
-      if (modifiedMs) utimesSync(`${file}.tmp`, modifiedMs / 1000, modifiedMs / 1000)
-      renameSync(`${file}.tmp`, file)
+      writeFileSync(`${file}.part`, data)
+      if (modifiedMs) utimesSync(`${file}.part`, modifiedMs / 1000, modifiedMs / 1000)
+      renameSync(`${file}.part`, file)
     }
     put('live.js', script)
     put('index.html', livePage(id, version))

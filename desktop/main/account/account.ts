@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
-import { readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson } from '../base/jsonFiles'
+import { writeAtomic } from '../base/wholeFile'
 
 type Note = { id: string; of: string }
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
 import type { NamesLanguage, Prefs } from '../../bridge/account'
-import { readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson } from '../base/jsonFiles'
+import { writeAtomic } from '../base/wholeFile'
 
 export type Preferences = {
   lang: Prefs['lang']
@@ -22,7 +23,7 @@ export type PreferencesStore = ReturnType<typeof createPreferences>
 
 export function createPreferences(file: string) {
   const { prefs, isNew } = readPrefs(file)
-  const save = () => writeAtomic(file, JSON.stringify(prefs, null, 2))
+  const save = () => writeAtomic(file, JSON.stringify(prefs, null, 2), { flush: true })
   if (isNew) save()
 
   return {

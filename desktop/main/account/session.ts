@@ -4,7 +4,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { asList } from '../../../shared/narrow'
 import type { Secrets } from '../../shell/shell'
-import { writeAtomic } from '../base/jsonFiles'
+import { writeAtomic } from '../base/wholeFile'
 
 const RETRY_MS = 60_000
 

@@ -5,7 +5,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
-import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson, writeJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
 import { isDir } from '../projects/projectFolders'
 import { BACKUPS, changedPlace, exists, ownPlace, Refused, realpath, relOf } from './workspacePaths'
@@ -153,8 +153,7 @@ export function readManifest(folder: string): TurnManifest | null {
   return { entries: asList(raw.entries).filter(isEntry), ...(raw.restored === true && { restored: true }) }
 }
 
-const writeManifest = (folder: string, manifest: TurnManifest) =>
-  writeAtomic(join(folder, MANIFEST), prettyJson(manifest))
+const writeManifest = (folder: string, manifest: TurnManifest) => writeJson(join(folder, MANIFEST), manifest)
 
 const isEntry = (entry: unknown): entry is TurnEntry =>
   isRecord(entry) &&

@@ -1,4 +1,5 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { writeAtomic } from './wholeFile'
 
 // Reading is lenient (a missing or damaged file is simply absent), writing is not: a failure reaches the caller.
 export function readJson(file: string): unknown {
@@ -11,13 +12,6 @@ export function readJson(file: string): unknown {
 
 export const prettyJson = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
 
-export function writeJson(file: string, value: unknown) {
-  writeFileSync(file, prettyJson(value))
-}
-
-// For files whose loss would cost the member work: a crash leaves either the old content or the new one.
-export function writeAtomic(file: string, data: string | Uint8Array) {
-  const partFile = `${file}.part`
-  writeFileSync(partFile, data)
-  renameSync(partFile, file)
-}
+/** For what the member made: whole or not at all, also when the power goes. */
+export const writeJson = (file: string, value: unknown) =>
+  writeAtomic(file, prettyJson(value), { flush: true })

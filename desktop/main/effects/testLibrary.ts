@@ -6,8 +6,9 @@ import { onTestFinished } from 'vitest'
 import type { EffectOrigin } from '../../../shared/effectFormat'
 import type { JsonRecord } from '../../../shared/narrow'
 import type { Shell } from '../../shell/shell'
+import { writeJson } from '../base/jsonFiles'
 import { createEffects, type EffectsDeps } from './createEffects'
-import { readMeta, writeEffectFile, writeEffectMeta } from './library/effectFiles'
+import { readMeta, writeEffectMeta } from './library/effectFiles'
 import { newEffect } from './library/newEffect'
 
 export const repoDir = fileURLToPath(new URL('../../..', import.meta.url))
@@ -86,7 +87,7 @@ export function testLibrary(
     opened,
     start,
     put,
-    putContent: (dir: string, cues: unknown[]) => writeEffectFile(dir, 'content.json', { cues, kept: 1 }),
+    putContent: (dir: string, cues: unknown[]) => writeJson(join(dir, 'content.json'), { cues, kept: 1 }),
     /** As the watcher of the projects root tells it. */
     change: (path: string) => onChange(path),
   }

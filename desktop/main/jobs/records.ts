@@ -5,8 +5,8 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
-import { writeAtomic } from '../base/jsonFiles'
 import type { CallServer } from '../base/serverCall'
+import { writeAtomic } from '../base/wholeFile'
 import { retryingFlush } from './retryingFlush'
 
 export type ExportFacts = {

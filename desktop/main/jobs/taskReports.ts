@@ -8,8 +8,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../../shared/narrow'
 import { HOWTO } from '../../../shared/projectIds'
 import type { ExportKind } from '../../bridge/exports'
-import { readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson } from '../base/jsonFiles'
 import type { CallServer } from '../base/serverCall'
+import { writeAtomic } from '../base/wholeFile'
 
 export type TaskPlace = 'computer' | 'claude' | 'member'
 /** "waiting": this computer's share is done and the server or the member goes on. */

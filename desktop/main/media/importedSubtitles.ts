@@ -9,7 +9,8 @@ import { parseSrt } from '../../../shared/subtitles'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { Subtitles, SubtitlesImport } from '../../bridge/subtitles'
 import type { Shell } from '../../shell/shell'
-import { readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson } from '../base/jsonFiles'
+import { writeAtomic } from '../base/wholeFile'
 
 const MAX_BYTES = 20 * 1024 * 1024
 
@@ -40,7 +41,7 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
       if (parseSrt(text).length === 0) return { ok: false, error: 'empty' }
       const name = basename(file, extname(file))
       mkdirSync(dir, { recursive: true })
-      writeAtomic(textFile, text)
+      writeAtomic(textFile, text, { flush: true })
       writeAtomic(nameFile, JSON.stringify({ name }))
       return { ok: true, subtitles: { name, text } }
     } catch {

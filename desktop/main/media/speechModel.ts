@@ -7,6 +7,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { systemTar } from '../../../shared/node/platform'
+import { unfinished } from '../base/wholeFile'
 import { start } from './ffmpeg'
 
 const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'
@@ -57,7 +58,7 @@ export function createSpeechModel({
   }
 
   async function download(): Promise<string> {
-    const archive = join(modelsDir, `${NAME}.tar.bz2.part`)
+    const archive = unfinished(join(modelsDir, `${NAME}.tar.bz2`))
     const extracting = join(modelsDir, 'extracting')
     await mkdir(modelsDir, { recursive: true })
     await fetchArchive(archive)

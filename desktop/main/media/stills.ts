@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { wholeFile } from '../base/wholeFile'
 import { ffmpegPath, inputArgs, partArgs, run, secondsText } from './ffmpeg'
 
 export type VideoStill = {
@@ -96,7 +97,7 @@ function countStills(folder: string, onCount: OnCount) {
 const stillNames = async (folder: string) =>
   (await readdir(folder)).filter(name => /^\d{5}\.jpg$/.test(name)).sort()
 
-/** One picture of the video, at most `heightPx` high. It appears whole or not at all. */
+/** One picture of the video as a JPEG, at most `heightPx` high. It appears whole or not at all. */
 export async function takeFrame(
   file: string,
   atSeconds: number,
@@ -105,18 +106,14 @@ export async function takeFrame(
   signal?: AbortSignal,
 ): Promise<void> {
   const at = Math.max(0, atSeconds)
-  const partFile = join(dirname(out), `.part-${basename(out)}`)
-  const take = (seek: number, ...only: string[]) => {
+  const take = (seek: number, partFile: string, ...only: string[]) => {
     const input = ['-y', '-loglevel', 'error', '-ss', secondsText(seek), ...inputArgs(file), ...only]
-    const picture = ['-vf', `scale=-2:'min(ih,${heightPx})'`, '-q:v', '4', '-update', '1', partFile]
-    return run(ffmpegPath(), [...input, ...picture], signal)
+    const picture = ['-vf', `scale=-2:'min(ih,${heightPx})'`, '-q:v', '4', '-c:v', 'mjpeg']
+    return run(ffmpegPath(), [...input, ...picture, '-f', 'image2', '-update', '1', partFile], signal)
   }
-  try {
-    await take(at, '-frames:v', '1')
+  await wholeFile(out, async partFile => {
+    await take(at, partFile, '-frames:v', '1')
     // Nothing comes when the last frame stands still until the end. Writing each over the one before leaves it.
-    if (!existsSync(partFile)) await take(Math.max(0, at - 10))
-    await rename(partFile, out)
-  } finally {
-    await rm(partFile, { force: true })
-  }
+    if (!existsSync(partFile)) await take(Math.max(0, at - 10), partFile)
+  })
 }

@@ -89,7 +89,7 @@ test('a video whose copying a quit cut short arrives after the next start, where
   await vi.waitFor(() => expect(before.videoPathOf(id)).not.toBe(file))
   before.close()
   const clipDir = join(root, 'Plumcast', 'Clip')
-  renameSync(join(clipDir, 'source', 'a.mp4'), join(clipDir, 'source', '.part-video'))
+  renameSync(join(clipDir, 'source', 'a.mp4'), join(clipDir, 'source', '.video.part'))
   const meta = JSON.parse(readFileSync(join(clipDir, 'project.json'), 'utf8'))
   writeFileSync(join(clipDir, 'project.json'), JSON.stringify({ ...meta, video: null }))
   writeFileSync(stored, text)

@@ -59,7 +59,7 @@ function entriesIn(dir: string): Dirent[] {
 export const projectNameOf = (file: string) => basename(file, extname(file))
 
 // Beside the video's own name it could be too long for the disk.
-const PART_NAME = '.part-video'
+const PART_NAME = '.video.part'
 const COPIES = 2
 const COPY_AGAIN_MS = 60_000
 

@@ -10,6 +10,7 @@ import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import { cutName } from '../base/cutName'
 import { zhOrEn } from '../base/pageArguments'
+import { unfinished } from '../base/wholeFile'
 import type { Runner, RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
 import type { ExportFacts } from '../jobs/records'
 import type { CaptionFont } from '../media/captionFont'
@@ -281,7 +282,7 @@ async function whole(
   write: (folder: string, part: string) => Promise<void>,
   complete?: (partPath: string, path: string) => Promise<void>,
 ): Promise<string> {
-  const part = `${name}${ending}.part`
+  const part = unfinished(`${name}${ending}`)
   const partPath = () => join(outputDir(), part)
   await rm(partPath(), { recursive: true, force: true })
   try {

@@ -19,8 +19,8 @@ import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { FolderEntry, FolderListing } from '../../bridge/projectFiles'
 import type { RenameAnswer } from '../../bridge/projects'
 import { cloneDir } from '../base/cloneFiles'
-import { writeAtomic } from '../base/jsonFiles'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
+import { writeAtomic } from '../base/wholeFile'
 import { decode } from '../media/importedSubtitles'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
 
@@ -159,7 +159,7 @@ export function writeTextFile(dir: string, path: unknown, text: string): boolean
   const file = inside(dir, path)
   if (!file) {
     const doc = unwrittenDoc(dir, path)
-    if (doc && text !== '') writeAtomic(doc, text)
+    if (doc && text !== '') writeAtomic(doc, text, { flush: true })
     return doc !== null
   }
   if (!isMarkdownFile(file)) return false

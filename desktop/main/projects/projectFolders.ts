@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/narrow'
 import { IS_WINDOWS } from '../../../shared/node/platform'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub } from '../../bridge/projects'
-import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson, writeJson } from '../base/jsonFiles'
 import { freeDir } from '../base/safeName'
 
 export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
@@ -77,7 +77,7 @@ export function readMeta(folder: string): ProjectMeta | null {
 }
 
 export function writeMeta(folder: string, { id, hub, video, group }: Omit<ProjectMeta, 'lumaquill'>) {
-  writeAtomic(join(folder, META), prettyJson({ lumaquill: 1, id, hub, video, group: group ?? '' }))
+  writeJson(join(folder, META), { lumaquill: 1, id, hub, video, group: group ?? '' })
 }
 
 export const isProjectFolder = (folder: string) => readMeta(folder) !== null

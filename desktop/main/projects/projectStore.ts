@@ -5,7 +5,7 @@ import { isRecord } from '../../../shared/narrow'
 import { HOWTO, isProjectId } from '../../../shared/projectIds'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/projects'
 import { fileMemo } from '../base/fileMemo'
-import { writeAtomic } from '../base/jsonFiles'
+import { writeAtomic } from '../base/wholeFile'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
 export type PendingRecord = {
@@ -79,7 +79,7 @@ export function createProjectStore(dataDir: string) {
   function save() {
     const text = JSON.stringify(Object.fromEntries(entries), null, 2)
     if (text === savedText) return
-    writeAtomic(file, text)
+    writeAtomic(file, text, { flush: true })
     savedText = text
   }
 

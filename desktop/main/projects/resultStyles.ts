@@ -4,7 +4,7 @@
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { SegmentKind } from '../../bridge/found'
-import { prettyJson, readJson, writeAtomic } from '../base/jsonFiles'
+import { readJson, writeJson } from '../base/jsonFiles'
 import { RESULT } from './projectFolders'
 
 /** `edit` answers the new list, or null to leave the file as it is. */
@@ -13,7 +13,7 @@ function editStyles(dir: string, edit: (styles: unknown[]) => unknown[] | null) 
   const kept = readJson(file)
   if (!isRecord(kept) || !isRecord(kept.result) || !Array.isArray(kept.result.styles)) return
   const styles = edit(kept.result.styles)
-  if (styles) writeAtomic(file, prettyJson({ ...kept, result: { ...kept.result, styles } }))
+  if (styles) writeJson(file, { ...kept, result: { ...kept.result, styles } })
 }
 
 const isStyle = (style: unknown, id: string): style is JsonRecord => isRecord(style) && style.id === id

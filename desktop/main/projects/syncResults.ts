@@ -7,8 +7,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { ServerAnswer } from '../../bridge/account'
 import type { Project } from '../../bridge/projects'
-import { prettyJson, writeAtomic } from '../base/jsonFiles'
+import { prettyJson } from '../base/jsonFiles'
 import type { CallServer } from '../base/serverCall'
+import { writeAtomic } from '../base/wholeFile'
 import { RESULT } from './projectFolders'
 import { contentOf, hashOf, type ProjectEntry, type ProjectStore, readText } from './projectStore'
 
@@ -56,7 +57,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
       return push(call, id, entry, text)
     if (entry.hash === undefined) {
       keepAside(id, text)
-      writeAtomic(join(folder, RESULT), theirs)
+      writeAtomic(join(folder, RESULT), theirs, { flush: true })
       agree(entry, theirs, answer)
       return true
     }
@@ -88,7 +89,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
       entry.at = updatedAtOf(answer)
       return
     }
-    if (theirs !== before) writeAtomic(file, theirs)
+    if (theirs !== before) writeAtomic(file, theirs, { flush: true })
     agree(entry, theirs, answer)
   }
 
@@ -101,7 +102,9 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
 
   function keepAside(id: string, text: string) {
     mkdirSync(store.workDir(id), { recursive: true })
-    writeAtomic(join(store.workDir(id), `replaced-result-${hashOf(text).slice(0, 8)}.json`), text)
+    writeAtomic(join(store.workDir(id), `replaced-result-${hashOf(text).slice(0, 8)}.json`), text, {
+      flush: true,
+    })
   }
 
   return { syncResult, push, pull }

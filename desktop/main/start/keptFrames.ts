@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { onVideo } from '../base/onVideo'
 import { slots } from '../base/turns'
 
@@ -9,6 +9,7 @@ export type FrameSource = {
   workDir: (projectId: string) => string
   videoPathOf: (projectId: string) => string | null
   videoSeconds: (video: string) => Promise<number>
+  /** Writes the file whole or not at all: half a picture would count as the kept one for ever. */
   takeFrame: (video: string, atSeconds: number, heightPx: number, outFile: string) => Promise<unknown>
 }
 export type KeptFrame = ReturnType<typeof createKeptFrames>
@@ -30,11 +31,7 @@ export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame
       const video = () => videoPathOf(projectId)
       if (!video()) return null
       const job = inTurn(async () => {
-        mkdirSync(dirname(file), { recursive: true })
-        // A half-written picture would count as the kept one for ever.
-        const partFile = file.replace(/(\.\w+)$/, '.part$1')
-        await onVideo(video, async path => takeFrame(path, at(await videoSeconds(path)), heightPx, partFile))
-        renameSync(partFile, file)
+        await onVideo(video, async path => takeFrame(path, at(await videoSeconds(path)), heightPx, file))
       })
       underWay.set(
         file,

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createKeptFrames } from './keptFrames'
 import { createRyScheme } from './ryScheme'
@@ -95,6 +95,7 @@ test('four frames are taken at once, each once, and a failed one is tried again'
       taken.push(`${atSeconds}`)
       await new Promise<void>(go => waiting.push(go))
       if (atSeconds === 1 && broken) throw new Error('no frame')
+      mkdirSync(dirname(file), { recursive: true })
       writeFileSync(file, 'jpeg')
     },
   })

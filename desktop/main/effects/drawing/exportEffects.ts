@@ -2,11 +2,12 @@
 // of a subtitle file.
 
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, join, parse } from 'node:path'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
 import { asList, isNumber, isRecord, messageOf } from '../../../../shared/narrow'
 import { freeDir, safeName } from '../../base/safeName'
+import { wholeFile } from '../../base/wholeFile'
 import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
 import type { ExportFacts } from '../../jobs/records'
 import { pipeToFfmpeg, type WriteFrame } from '../../media/ffmpeg'
@@ -38,11 +39,19 @@ const MAX_SUBTITLE_LINES = 20_000
 const fromFrames = (fps: number) => [
   ...['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-'],
 ]
-const proresArgs = (fps: number, path: string) => [...fromFrames(fps), '-vf', REC709, ...PRORES_4444, path]
+const proresArgs = (fps: number, path: string) => [
+  ...fromFrames(fps),
+  '-vf',
+  REC709,
+  ...PRORES_4444,
+  '-f',
+  'mov',
+  path,
+]
 const clipArgs = (fps: number, path: string) => [
   ...fromFrames(fps),
   ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
-  ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', path],
+  ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', '-f', 'webm', path],
 ]
 
 export function exportStamp(at = new Date()): string {
@@ -106,7 +115,7 @@ export function createExports(deps: {
         const { fps, frames } = await show(stage)
         if (kind === 'image') {
           const picture = await stage.draw(0)
-          return whole(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
+          return wholeFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
         }
         const openAnother = () =>
           readyStage(deps.openStage, size, async page => {
@@ -126,7 +135,7 @@ export function createExports(deps: {
           )
         const [ending, argsFor] =
           kind === 'clip' ? (['webm', clipArgs] as const) : (['mov', proresArgs] as const)
-        return whole(join(folder, `${name}.${ending}`), partPath =>
+        return wholeFile(join(folder, `${name}.${ending}`), partPath =>
           pipeToFfmpeg(argsFor(fps, partPath), feed, signal),
         )
       })
@@ -214,7 +223,7 @@ export function createExports(deps: {
     const track = { ...drawnSize(canvas), fps, duration: (frames - 0.5) / fps }
     const title = typeof name === 'string' ? safeName(name) : 'subtitles'
     try {
-      const path = await whole(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
+      const path = await wholeFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
         pipeToFfmpeg(
           proresArgs(fps, partPath),
           write => deps.drawEffectTrack(effects, track, write, context.progress, context.signal),
@@ -260,18 +269,4 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
     const free = number === 1 ? name : `${name} ${number}`
     if (!taken.has(free.toLowerCase())) return free
   }
-}
-
-/** The unfinished file has a name of its own, with the same ending: ffmpeg tells the format by it. */
-async function whole(path: string, write: (partPath: string) => Promise<unknown>): Promise<string> {
-  const { dir, base } = parse(path)
-  const partPath = join(dir, `.${base}`)
-  await mkdir(dirname(path), { recursive: true })
-  try {
-    await write(partPath)
-    await rename(partPath, path)
-  } finally {
-    await rm(partPath, { force: true })
-  }
-  return path
 }

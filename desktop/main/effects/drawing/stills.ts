@@ -9,8 +9,9 @@ import { asString } from '../../../../shared/narrow'
 import type { EffectStill } from '../../../bridge/effects'
 import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
-import { prettyJson, writeAtomic } from '../../base/jsonFiles'
+import { writeJson } from '../../base/jsonFiles'
 import { slots } from '../../base/turns'
+import { writeAtomic } from '../../base/wholeFile'
 import { visibleBox } from '../../media/visibleBox'
 import type { BusyMarks } from '../library/busyMarks'
 import { type Box, readStills, STILLS } from '../library/effectFiles'
@@ -116,7 +117,7 @@ export function createStills(deps: {
     }
     const folder = join(dir, 'preview')
     if (!existsSync(folder)) mkdirSync(folder)
-    writeAtomic(join(dir, STILLS), prettyJson({ key, files, boxes }))
+    writeJson(join(dir, STILLS), { key, files, boxes })
     forget() // the file tells it from now on, for as long as it is there
     deps.onDrawn(effect)
   }

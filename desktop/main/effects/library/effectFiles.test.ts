@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readEffectFile } from '../../../../shared/node/readEffectFile'
-import { isEffectFolder, readStills, splitId, writeEffectFile } from './effectFiles'
+import { isEffectFolder, readStills, splitId } from './effectFiles'
 import { describeKey, filesHash, isChanged, sourceFiles, sourceHash } from './sourceHash'
 
 let folder: string
@@ -28,6 +28,7 @@ test('the source hash covers names and bytes of the sources alone', () => {
     'output/a.mov',
     '.DS_Store',
     'src/.b',
+    'content.json.part',
   ]) {
     put(path, 'not a source')
   }
@@ -53,12 +54,6 @@ test('an effect folder and its files', () => {
   expect(isEffectFolder(folder)).toBe(true)
   expect(readEffectFile(folder, 'effect.json')).toBeNull()
   expect(readEffectFile(folder, 'template.json')).toMatchObject({ problem: { file: 'template.json' } })
-
-  writeEffectFile(folder, 'content.json', { cues: [] })
-  expect(readFileSync(join(folder, 'content.json'), 'utf8')).toBe('{\n  "cues": []\n}\n')
-  mkdirSync(join(folder, 'effect.json')) // nothing can be written there
-  expect(() => writeEffectFile(folder, 'effect.json', {})).toThrow()
-  expect(readdirSync(folder)).toEqual(['content.json', 'effect.json', 'template.json'])
   expect(splitId('0123456789', 'title')).toBe('1f623cfe08')
 })
 

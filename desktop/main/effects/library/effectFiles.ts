@@ -1,10 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { type EffectMeta, stillFile } from '../../../../shared/effectFormat'
 import { isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 import { readRecord } from '../../../../shared/node/readEffectFile'
-import { prettyJson, readJson } from '../../base/jsonFiles'
+import { readJson, writeJson } from '../../base/jsonFiles'
 
 export const EFFECT_META = 'effect.json'
 export const TEMPLATE = 'template.json'
@@ -24,21 +24,6 @@ export function isEffectFolder(folder: string): boolean {
   return has(EFFECT_META) || (has(TEMPLATE) && has(CONTENT))
 }
 
-/**
- * Writes effect.json, template.json or content.json whole or not at all: a running build never reads half a file
- * and a full disk never costs the member's words. The dot keeps a leftover out of hashes, scans and packs.
- */
-export function writeEffectFile(folder: string, file: string, value: unknown) {
-  const partFile = join(folder, `.${file}.part`)
-  try {
-    writeFileSync(partFile, prettyJson(value))
-    renameSync(partFile, join(folder, file))
-  } catch (error) {
-    rmSync(partFile, { force: true })
-    throw error
-  }
-}
-
 /** For those who change a few fields and write the rest back as it was. */
 export function readMeta(folder: string): (JsonRecord & { id: string }) | null {
   const raw = readRecord(folder, EFFECT_META)
@@ -46,7 +31,7 @@ export function readMeta(folder: string): (JsonRecord & { id: string }) | null {
 }
 
 export const writeEffectMeta = (folder: string, meta: EffectMeta | JsonRecord) =>
-  writeEffectFile(folder, EFFECT_META, meta)
+  writeJson(join(folder, EFFECT_META), meta)
 
 export type Box = { x: number; y: number; width: number; height: number }
 export type Stills = { key: string; files: Record<string, string>; boxes: Record<string, Box> }

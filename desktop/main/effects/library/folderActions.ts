@@ -9,11 +9,13 @@ import { asList, isRecord } from '../../../../shared/narrow'
 import { readRecord } from '../../../../shared/node/readEffectFile'
 import type { NamedEffect } from '../../../bridge/effects'
 import type { FileDoor } from '../../../shell/shell'
+import { writeJson } from '../../base/jsonFiles'
 import { freeDir, isSameItem, isTaken, safeName } from '../../base/safeName'
+import { isUnfinished } from '../../base/wholeFile'
 import { effectsDir } from '../../projects/projectFolders'
 import type { Builds } from './builds'
 import type { BusyMarks } from './busyMarks'
-import { CONTENT, isEffectFolder, newId, readMeta, writeEffectFile, writeEffectMeta } from './effectFiles'
+import { CONTENT, isEffectFolder, newId, readMeta, writeEffectMeta } from './effectFiles'
 import type { EffectIndex } from './effectIndex'
 import { identifyCopy } from './newEffect'
 import type { Effect } from './scanEffects'
@@ -176,7 +178,7 @@ export function writeCue(folder: string, cue: { id: string; class: string }): bo
   if (!Array.isArray(content?.cues)) return false
   const place = content.cues.findIndex(old => isRecord(old) && old.id === cue.id && old.class === cue.class)
   if (place === -1) return false
-  writeEffectFile(folder, CONTENT, { ...content, cues: content.cues.with(place, cue) })
+  writeJson(join(folder, CONTENT), { ...content, cues: content.cues.with(place, cue) })
   return true
 }
 
@@ -234,6 +236,8 @@ export const cloneEffect = (from: string, to: string) =>
     verbatimSymlinks: true,
     filter: source => {
       const inside = relative(from, source)
-      return inside !== 'output' && !inside.split(sep).some(part => part.startsWith('.'))
+      return (
+        inside !== 'output' && !isUnfinished(inside) && !inside.split(sep).some(part => part.startsWith('.'))
+      )
     },
   })

@@ -13,18 +13,11 @@ import { asString, isNumber, isRecord } from '../../../../shared/narrow'
 import { readEffectFile } from '../../../../shared/node/readEffectFile'
 import { EMPTY_EFFECT, LIVE, pointedPage, SPEC } from '../../../../shared/playerPage'
 import { isProjectId } from '../../../../shared/projectIds'
-import { writeAtomic } from '../../base/jsonFiles'
+import { writeJson } from '../../base/jsonFiles'
 import { freeDir, safeName } from '../../base/safeName'
+import { writeAtomic } from '../../base/wholeFile'
 import { effectsDir } from '../../projects/projectFolders'
-import {
-  CONTENT,
-  EFFECT_META,
-  isEffectFolder,
-  newId,
-  TEMPLATE,
-  writeEffectFile,
-  writeEffectMeta,
-} from './effectFiles'
+import { CONTENT, EFFECT_META, isEffectFolder, newId, TEMPLATE, writeEffectMeta } from './effectFiles'
 import { sourceHash } from './sourceHash'
 
 /** Writes the sources that every effect has, over any that are there. */
@@ -58,7 +51,7 @@ export function newEffect(
     origin,
     ...(canvas && { unfinished: true }),
   } satisfies EffectMeta)
-  writeEffectFile(dir, TEMPLATE, {
+  writeJson(join(dir, TEMPLATE), {
     name: basename(dir),
     summary: '',
     canvas: canvas ?? DEFAULT_CANVAS,
@@ -67,7 +60,7 @@ export function newEffect(
     properties: {},
     effects: canvas ? [{ class: 'effect', name: name || 'Effect', kind: 'other', parts: [] }] : [],
   } satisfies EffectTemplate)
-  writeEffectFile(dir, CONTENT, {
+  writeJson(join(dir, CONTENT), {
     cues: canvas ? [{ id: 'effect_1', class: 'effect', start: 0, end: 1, lines: [] }] : [],
   })
   writeFileSync(join(dir, 'src', 'Effect.tsx'), EMPTY_EFFECT)

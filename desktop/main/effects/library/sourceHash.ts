@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type Dirent, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isUnfinished } from '../../base/wholeFile'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
 
 /** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */
@@ -25,7 +26,12 @@ export function sourceFiles(folder: string): string[] {
       return
     }
     for (const entry of entries) {
-      if (entry.name.startsWith('.') || (inside === '' && OWN_OUTPUT.has(entry.name))) continue
+      if (
+        entry.name.startsWith('.') ||
+        isUnfinished(entry.name) ||
+        (inside === '' && OWN_OUTPUT.has(entry.name))
+      )
+        continue
       if (entry.isDirectory()) walk(`${inside}${entry.name}/`)
       else if (entry.isFile()) files.push(inside + entry.name)
     }

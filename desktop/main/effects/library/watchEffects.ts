@@ -1,9 +1,16 @@
+import { isUnfinished } from '../../base/wholeFile'
+
 const QUIET_MS = 300
 
 /** The name in the Effects folder that a change concerns; '' for the whole library, null when it concerns nobody. */
 export function changedName(path: string): string | null {
   const [, top = '', ...inside] = path.split(/[\\/]/)
-  if (top.startsWith('.') || inside.some(part => part.startsWith('.') || part === 'node_modules')) return null
+  if (
+    top.startsWith('.') ||
+    isUnfinished(path) ||
+    inside.some(part => part.startsWith('.') || part === 'node_modules')
+  )
+    return null
   // What builds and stills write, in an effect or in one of a group.
   return inside.slice(0, 2).some(part => part === 'live' || part === 'preview') ? null : top
 }

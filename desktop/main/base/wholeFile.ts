@@ -1,0 +1,40 @@
+// Files appear whole or not at all. What is not finished has the name of what it will be with ".part" added: whoever
+// lists files knows leftovers of a crash by it, and the next write replaces them.
+
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+export const unfinished = (path: string) => `${path}.part`
+export const isUnfinished = (name: string) => name.endsWith('.part')
+
+/**
+ * A failure reaches the caller and leaves the old content. With `flush` the new one survives a power cut too; that
+ * takes time, and is for what would cost the member work.
+ */
+export function writeAtomic(file: string, data: string | Uint8Array, { flush = false } = {}) {
+  const partFile = unfinished(file)
+  try {
+    writeFileSync(partFile, data, { flush })
+    renameSync(partFile, file)
+  } catch (error) {
+    rmSync(partFile, { force: true })
+    throw error
+  }
+}
+
+/** For files that take a while. `write` has to name the format to programs that tell it by a file's ending. */
+export async function wholeFile(
+  file: string,
+  write: (partFile: string) => Promise<unknown>,
+): Promise<string> {
+  const partFile = unfinished(file)
+  mkdirSync(dirname(file), { recursive: true })
+  try {
+    await write(partFile)
+    await rename(partFile, file)
+    return file
+  } finally {
+    await rm(partFile, { force: true })
+  }
+}
