@@ -10,6 +10,7 @@ import {
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { CreditsButton } from '../credits/CreditsButton'
+import { useCopied } from '../lib/useCopied'
 import { signOut } from '../settings/signOut'
 import { openSettings, useStore } from '../state/appState'
 import { loginOf } from '../state/member'
@@ -33,15 +34,14 @@ const initialOf = (name: string) =>
 export function AccountMenu({ compact }: { compact: boolean }) {
   const t = useStrings()
   const member = useStore(state => state.member)
+  const { copy } = useCopied(() => toast.error(t.idCopyFailed))
   if (!member) return null
   const { uid } = member
   const login = loginOf(member)
 
-  const copyId = () =>
-    navigator.clipboard.writeText(String(uid)).then(
-      () => toast.success(t.idCopied),
-      () => toast.error(t.idCopyFailed),
-    )
+  const copyId = async () => {
+    if (await copy(String(uid))) toast.success(t.idCopied)
+  }
 
   return (
     <DropdownMenu>

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 import type { EffectView } from '../../../bridge/effects'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../components/ui/dropdownMenu'
+import { useCopied } from '../lib/useCopied'
 import { useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
 import type { Strings } from '../words/tables'
@@ -61,6 +62,7 @@ export function useEffectActions(page: {
   const t = useStrings()
   const { gallery } = t
   const { can, upload } = useUpload()
+  const { copy: copyText } = useCopied(() => {})
 
   function remove({ id, title }: GalleryItem) {
     withUndo({
@@ -115,12 +117,7 @@ export function useEffectActions(page: {
 
   async function copyLocation(item: GalleryItem) {
     const location = `Effects/${folderOf({ group: item.group, name: folderNameOf(item) })}`
-    try {
-      await navigator.clipboard.writeText(location)
-    } catch {
-      return
-    }
-    toast.success(gallery.locationCopied, { description: location })
+    if (await copyText(location)) toast.success(gallery.locationCopied, { description: location })
   }
 
   /** What a right-click on the effect's card offers, if anything. */

@@ -8,15 +8,17 @@ export function useCopied(failed: () => void) {
   const timers = useRef<ReturnType<typeof setTimeout>[]>([])
   useEffect(() => () => timers.current.forEach(clearTimeout), [])
 
-  async function copy(text: string) {
+  /** Whether it worked, for places that tell it in their own way. */
+  async function copy(text: string): Promise<boolean> {
     try {
       await navigator.clipboard.writeText(text)
     } catch {
       failed()
-      return
+      return false
     }
     setCopied(true)
     timers.current.push(setTimeout(() => setCopied(false), SHOWN_MS))
+    return true
   }
   return { copied, copy }
 }
