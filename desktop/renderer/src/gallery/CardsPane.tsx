@@ -1,17 +1,9 @@
 // The effects of one section, with what can be done to several of them at once. Whatever opens, closes or changes
 // around them, the cards stay where the member left them.
-import { ChevronDown, Download, LayoutGrid, List, LoaderCircle, Share, Trash2, X } from 'lucide-react'
-import {
-  type MouseEvent,
-  type ReactNode,
-  type RefObject,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { ChevronDown, LayoutGrid, List, Share, Trash2 } from 'lucide-react'
+import { type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
-import type { ExportKind, ExportTask } from '../../../bridge/exports'
+import type { ExportKind } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import {
   DropdownMenu,
@@ -23,20 +15,21 @@ import {
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { Segmented } from '../components/ui/segmented'
-import { Morph, useFlip } from '../lib/motion'
-import { percentUnderWay } from '../lib/percent'
+import { useFlip } from '../lib/motion'
 import { type ChatChip, useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
-import { type GalleryTab, OpenMineButton } from './cardParts'
+import type { GalleryTab } from './cardParts'
 import { AddToChatItem, type Point, PointerMenu, pointOf } from './chatMenu'
 import { EffectCard, EffectRow } from './EffectCard'
 import { folderOf, trashEffects } from './effectActions'
 import { downloadFailure } from './failureWords'
 import type { GalleryItem } from './items'
-import { downloadGroup, useGallery, wantedPicks } from './store'
+import { PickBar } from './PickBar'
+import { downloadGroup } from './store'
 import { useCardPicking } from './useCardPicking'
+import { type KeptScroll, useSteadyScroll } from './useSteadyScroll'
 
 export type CardsView = { layout: 'grid' | 'list'; sort: 'name' | 'created' }
 
@@ -54,42 +47,27 @@ export function chatChip({ local, title }: GalleryItem): ChatChip | null {
   }
 }
 
-export function CardsPane(props: {
-  /** Filtered and sorted. */
-  items: GalleryItem[]
-  /** How many the section has in all. */
-  total: number
-  tab: GalleryTab
-  openId: string | null
-  onOpen: (item: GalleryItem | null) => void
-  view: CardsView
-  onView: (view: CardsView) => void
-  onClearFilters: () => void
-  /** What the member left here the last time. */
-  back: { top: number; open: string | null }
-  onScrolled: (top: number) => void
-  /** Takes the function that keeps the open card where it is while the column beside it closes. */
-  holder: RefObject<(() => void) | null>
-  menuOf: (item: GalleryItem) => ReactNode | null
-  className?: string
-}) {
-  const { items, total, tab, openId, onOpen, view, onView, onClearFilters, back, onScrolled, holder } = props
+export function CardsPane(
+  props: KeptScroll & {
+    /** Filtered and sorted. */
+    items: GalleryItem[]
+    /** How many the section has in all. */
+    total: number
+    tab: GalleryTab
+    onOpen: (item: GalleryItem | null) => void
+    view: CardsView
+    onView: (view: CardsView) => void
+    onClearFilters: () => void
+    menuOf: (item: GalleryItem) => ReactNode | null
+    className?: string
+  },
+) {
+  const { items, total, tab, openId, onOpen, view, onView, onClearFilters } = props
   const t = useStrings()
   const { gallery } = t
   const [refusal, setRefusal] = useState('')
   const [menu, setMenu] = useState<{ at: Point; item: GalleryItem } | null>(null)
   const exporting = useActiveExport('', MANY_EXPORT)
-  const firstWanted = useRef(wantedPicks()[0])
-
-  const held = useRef<{ id: string; top: number } | null>(null)
-  const cardOfId = (id: string) =>
-    area.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"]`) ?? null
-  const topOf = (card: HTMLElement) =>
-    card.getBoundingClientRect().top - area.current!.getBoundingClientRect().top
-  const hold = (id: string | null) => {
-    const card = id === null ? null : cardOfId(id)
-    held.current = card && { id: card.dataset.card!, top: topOf(card) }
-  }
   function open(item: GalleryItem | null) {
     hold(item?.id ?? openId)
     onOpen(item)
@@ -101,40 +79,12 @@ export function CardsPane(props: {
     openId === null ? undefined : () => open(null),
   )
   const { picked, setPicked, area, box } = picking
+  const { hold, onScroll } = useSteadyScroll(area, props)
   const [pickedBefore, setPickedBefore] = useState(picked)
   if (picked !== pickedBefore) {
     setPickedBefore(picked)
     setRefusal('')
   }
-
-  useLayoutEffect(() => {
-    holder.current = () => hold(openId)
-    return () => {
-      holder.current = null
-    }
-  })
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only for the pane's first showing
-  useLayoutEffect(() => {
-    if (back.top > 0) area.current!.scrollTop = back.top
-  }, [])
-  const settledFor = useRef<string | null | undefined>(undefined)
-  useLayoutEffect(() => {
-    if (settledFor.current === openId) return
-    const first = settledFor.current === undefined
-    settledFor.current = openId
-    const holding = held.current
-    held.current = null
-    const heldCard = holding && cardOfId(holding.id)
-    if (heldCard) {
-      area.current!.scrollTop += topOf(heldCard) - holding.top
-      return
-    }
-    const wanted = openId ?? (first ? firstWanted.current : undefined)
-    if (wanted && !(first && back.top > 0 && wanted === back.open)) {
-      cardOfId(wanted)?.scrollIntoView({ block: 'nearest' })
-    }
-  })
 
   const around = `${openId !== null} ${useStore(state => state.chatOpen)} ${useStore(state => state.sidebarOpen)}`
   const idList = useMemo(() => items.map(({ id }) => id).join(), [items])
@@ -211,10 +161,7 @@ export function CardsPane(props: {
       onPointerDown={picking.onPointerDown}
       onClickCapture={picking.onClickCapture}
       onDragStart={event => event.preventDefault()}
-      onScroll={({ currentTarget }) => {
-        onScrolled(currentTarget.scrollTop)
-        if (held.current) hold(held.current.id)
-      }}
+      onScroll={onScroll}
       className={cn(
         '@container/cards relative flex min-h-0 min-w-0 flex-1 select-none scroll-pt-4 scroll-pb-28 flex-col',
         'overflow-y-auto outline-none [overflow-anchor:none]',
@@ -364,101 +311,5 @@ function CardMenu({ chips, children }: { chips: ChatChip[]; children: ReactNode 
       {chips.length > 0 && children && <DropdownMenuSeparator />}
       {children}
     </>
-  )
-}
-
-function PickBar(props: {
-  tab: GalleryTab
-  count: number
-  usable: GalleryItem[]
-  missing: GalleryItem[]
-  refusal: string
-  exporting: ExportTask | null
-  onClear: () => void
-  onDownload: () => void
-  onTrash: () => void
-  onExport: () => void
-}) {
-  const { tab, count, usable, missing, refusal, exporting, onClear, onDownload, onTrash, onExport } = props
-  const { gallery, exports: queue } = useStrings()
-  const downloading = useGallery(({ progress }) => missing.some(({ id }) => progress.has(id)))
-  const disabled = usable.length === 0 || exporting !== null
-  const hint = usable.length === 0 ? gallery.downloadFirst : undefined
-
-  function stateText() {
-    if (refusal) return refusal
-    if (!exporting) return gallery.picked(count)
-    const { state, part, progress } = exporting
-    if (state !== 'running' || !part) return queue.queued
-    return gallery.exportingPicked(part.at, part.of, percentUnderWay(progress))
-  }
-  return (
-    <div
-      data-ui-id="gallery-pick-actions"
-      data-no-marquee
-      className={cn(
-        'motion-rise sticky bottom-3 z-10 mx-auto flex max-w-[calc(100%-24px)] flex-wrap items-center gap-1.5',
-        'rounded-xl border bg-popover p-1.5 pl-3 shadow-panel',
-      )}
-    >
-      <span
-        data-ui-id="gallery-pick-state"
-        title={refusal || undefined}
-        className={cn('mr-1 min-w-0 truncate tabular-nums', refusal && 'text-failure')}
-      >
-        {stateText()}
-      </span>
-      <Button
-        variant="ghost"
-        size="icon-xs"
-        data-ui-id="gallery-pick-clear"
-        aria-label={gallery.clearPicked}
-        title={gallery.clearPicked}
-        disabled={exporting !== null}
-        onClick={onClear}
-      >
-        <X />
-      </Button>
-      {tab === 'library' && (
-        <Morph state={missing.length > 0 ? 'download' : 'open'}>
-          {missing.length > 0 ? (
-            <Button
-              variant="brand"
-              size="sm"
-              data-ui-id="gallery-pick-download"
-              disabled={downloading}
-              onClick={onDownload}
-            >
-              {downloading ? <LoaderCircle className="animate-spin" /> : <Download />}
-              {gallery.downloadPicked(missing.length)}
-            </Button>
-          ) : (
-            <OpenMineButton size="sm" ids={usable.map(({ id }) => id)} />
-          )}
-        </Morph>
-      )}
-      <span title={hint} className="flex gap-1.5">
-        <Button
-          variant="outline"
-          size="sm"
-          data-ui-id="gallery-pick-trash"
-          disabled={disabled}
-          onClick={onTrash}
-        >
-          <Trash2 />
-          {gallery.remove}
-        </Button>
-        <Button
-          variant="outline"
-          size="sm"
-          data-ui-id="gallery-pick-export"
-          disabled={disabled}
-          onClick={onExport}
-        >
-          {exporting ? <LoaderCircle className="animate-spin" /> : <Share />}
-          {gallery.exportPicked}
-        </Button>
-      </span>
-    </div>
   )
 }

@@ -1,44 +1,21 @@
 // The page of effects: Explore shows the server's collection, My Effects what is on this computer. What a member
 // leaves on either side is found again on the next visit.
-import {
-  ChevronLeft,
-  CloudUpload,
-  Copy,
-  Ellipsis,
-  FolderOpen,
-  LoaderCircle,
-  MapPin,
-  PencilLine,
-  Rows3,
-  Trash2,
-  X,
-} from 'lucide-react'
-import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { isRecord } from '../../../../shared/narrow'
-import { Button } from '../components/ui/button'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../components/ui/dropdownMenu'
-import { RenameField } from '../components/ui/renameField'
-import { aiItemAttrs } from '../lib/aiItem'
 import { EffectLayoutStacked } from '../player/EffectPlayer'
 import { galleryUrl, kindsOf } from '../player/pack'
-import { type PackFiles, usePackFiles } from '../player/packFiles'
-import { type AppState, setState, useStore } from '../state/appState'
+import { setState, useStore } from '../state/appState'
 import { readKept, writeKept } from '../state/kept'
 import { onBack } from '../state/member'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 import { CardsPane, type CardsView } from './CardsPane'
-import { DownloadButton } from './cardParts'
+import type { GalleryTab } from './cardParts'
+import { EffectHeader } from './EffectHeader'
 import { EffectPage } from './EffectPage'
 import { EmptyGallery } from './EmptyGallery'
-import { folderNameOf, folderOf, useEffectActions } from './effectActions'
+import { folderNameOf, useEffectActions } from './effectActions'
 import { FilterBar } from './FilterBar'
 import {
   filterItems,
@@ -50,7 +27,8 @@ import {
   withoutTags,
 } from './filters'
 import { GalleryNotices } from './GalleryNotices'
-import { type GalleryItem, itemsOf, libraryOf, sectionOf } from './items'
+import { sectionOf } from './items'
+import { listsOf, type SectionChoice } from './sections'
 import {
   clearWantedPack,
   type GalleryStore,
@@ -61,9 +39,7 @@ import {
   watchDownloads,
   watchEffects,
 } from './store'
-import { installedKey } from './usePacks'
-
-type SectionChoice = AppState['section']
+import { useShownEffect } from './useShownEffect'
 
 const VIEW_KEY = 'lumaquill.gallery.view'
 const RELOAD_MS = 300_000
@@ -84,30 +60,11 @@ type TabLeft = {
   /** Tags are words of one language. */
   words: Strings | null
 }
-const tabsLeft = new Map<'library' | 'mine', TabLeft>()
-function leftOf(tab: 'library' | 'mine'): TabLeft {
+const tabsLeft = new Map<GalleryTab, TabLeft>()
+function leftOf(tab: GalleryTab): TabLeft {
   const left = tabsLeft.get(tab) ?? { selected: null, filters: NO_FILTERS, scroll: new Map(), words: null }
   tabsLeft.set(tab, left)
   return left
-}
-
-export function listsOf(
-  web: boolean,
-  store: Pick<GalleryStore, 'server' | 'installed' | 'hidden'>,
-): Record<SectionChoice, GalleryItem[]> {
-  const everything = itemsOf(store)
-  const inSection = (section: SectionChoice): GalleryItem[] => {
-    if (!web) return everything.filter(item => item.installed && item.section === section)
-    const offered = store.server.filter(effect => sectionOf(effect.section) === section)
-    const createdAt = new Map(offered.map(effect => [effect.id, effect.createdAt]))
-    return libraryOf(everything, offered).map(item => {
-      const onServer = createdAt.get(item.id)
-      return item.installed && onServer ? { ...item, createdAt: onServer } : item
-    })
-  }
-  const special = inSection('special')
-  const subtitle = inSection('subtitle')
-  return { all: [...special, ...subtitle], special, subtitle }
 }
 
 function useReloads(server: GalleryStore['server']) {
@@ -131,28 +88,8 @@ function useReloads(server: GalleryStore['server']) {
   }, [])
 }
 
-/**
- * The effect that the column shows, with its files. An effect on this computer shows once its files are read; until
- * then, and while a changed folder is read again, what was there stays.
- */
-function useShown(asked: GalleryItem | null, list: readonly GalleryItem[]) {
-  const focusHash = asked?.local ? installedKey(asked.local) : null
-  const { files, last, read } = usePackFiles(asked?.installed ? asked.id : null, focusHash)
-  const shownBefore = useRef<string | null>(null)
-  let shown: { item: GalleryItem; files: PackFiles | null } | null = asked && { item: asked, files }
-  if (asked?.installed && focusHash !== null && !files) {
-    const item = last && last.id === shownBefore.current ? list.find(({ id }) => id === last.id) : undefined
-    shown = item ? { item, files: last } : null
-  }
-  const shownId = shown?.item.id ?? null
-  useEffect(() => {
-    shownBefore.current = shownId
-  }, [shownId])
-  return { shown, read }
-}
-
 export function Gallery({ web = false }: { web?: boolean }) {
-  const tab = web ? 'library' : 'mine'
+  const tab = web ? 'explore' : 'mine'
   const t = useStrings()
   const { gallery } = t
   const loaded = useGallery(state => state.loaded)
@@ -205,7 +142,7 @@ export function Gallery({ web = false }: { web?: boolean }) {
   const setFilter = (next: GalleryFilter) => setFilters(now => ({ ...now, [section]: next }))
 
   const asked = list.find(({ id }) => id === selected) ?? null
-  const { shown, read } = useShown(asked, list)
+  const { shown, read } = useShownEffect(asked, list)
   const item = shown?.item ?? null
   const kinds = useMemo(() => {
     if (!item) return []
@@ -300,7 +237,7 @@ export function Gallery({ web = false }: { web?: boolean }) {
                 '@min-[640px]/gallery:w-1/2 @min-[640px]/gallery:min-w-80 @min-[640px]/gallery:border-l',
               )}
             >
-              <ColumnHeader
+              <EffectHeader
                 item={item}
                 web={web}
                 progress={progress}
@@ -344,181 +281,3 @@ const Loading = () => (
     ))}
   </div>
 )
-
-type Actions = ReturnType<typeof useEffectActions>
-
-function ColumnHeader(props: {
-  item: GalleryItem
-  web: boolean
-  progress: number | undefined
-  renaming: string | null
-  onRenaming: (text: string | null) => void
-  actions: Actions
-  onClose: () => void
-}) {
-  const { item, web, progress, renaming, onRenaming, actions, onClose } = props
-  const { gallery } = useStrings()
-  const { local, title } = item
-  const mine = !web && local !== null
-  return (
-    <header
-      {...(local && aiItemAttrs({ path: `${local.folder}/`, label: title }))}
-      className="flex h-11 shrink-0 items-center gap-1 border-b pr-2 pl-4"
-    >
-      <HeaderButton
-        uiId="gallery-back"
-        label={gallery.backToCards}
-        onClick={onClose}
-        className="@min-[640px]/gallery:hidden -ml-2"
-      >
-        <ChevronLeft />
-      </HeaderButton>
-      {renaming === null ? (
-        <h2
-          className="min-w-0 flex-1 truncate font-semibold"
-          title={folderOf({ ...item, name: folderNameOf(item) })}
-        >
-          {title}
-        </h2>
-      ) : (
-        <RenameField
-          text={renaming}
-          label={gallery.rename}
-          uiId="gallery-rename-input"
-          className="-ml-2 h-7 flex-1 px-2 font-semibold"
-          onDone={text => {
-            onRenaming(null)
-            if (text !== null) void actions.rename(item, text)
-          }}
-        />
-      )}
-      {local?.build.state === 'building' && (
-        <LoaderCircle
-          data-ui-id="gallery-building"
-          aria-label={gallery.building}
-          className="mx-1 size-4 shrink-0 animate-spin text-muted-foreground"
-        >
-          <title>{gallery.building}</title>
-        </LoaderCircle>
-      )}
-      {web && local && item.listed && <DownloadButton item={item} progress={progress} again />}
-      {mine && (
-        <>
-          <HeaderButton uiId="gallery-reveal" label={gallery.reveal} onClick={() => actions.reveal(item)}>
-            <FolderOpen />
-          </HeaderButton>
-          <HeaderButton
-            uiId="gallery-copy"
-            label={gallery.copy}
-            disabled={local.legacy}
-            onClick={() => void actions.copy(item)}
-          >
-            <Copy />
-          </HeaderButton>
-          <MoreMenu item={item} actions={actions} onRename={() => onRenaming(folderNameOf(item))} />
-        </>
-      )}
-      <HeaderButton
-        uiId="gallery-close"
-        label={gallery.close}
-        onClick={onClose}
-        className="@max-[640px]/gallery:hidden"
-      >
-        <X />
-      </HeaderButton>
-    </header>
-  )
-}
-
-function HeaderButton(props: {
-  uiId: string
-  label: string
-  disabled?: boolean
-  onClick: () => void
-  className?: string
-  children: ReactNode
-}) {
-  const { uiId, label, ...rest } = props
-  return (
-    <Button variant="ghost" size="icon-xs" data-ui-id={uiId} aria-label={label} title={label} {...rest} />
-  )
-}
-
-function MoreMenu({
-  item,
-  actions,
-  onRename,
-}: {
-  item: GalleryItem
-  actions: Actions
-  onRename: () => void
-}) {
-  const { gallery, more } = useStrings()
-  const renames = useRef(false)
-  return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="icon-xs" data-ui-id="gallery-more" aria-label={more} title={more}>
-          <Ellipsis />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent
-        align="end"
-        onCloseAutoFocus={event => {
-          // Until now the menu would have taken the focus back from the field.
-          if (!renames.current) return
-          renames.current = false
-          event.preventDefault()
-          onRename()
-        }}
-      >
-        <DropdownMenuItem data-ui-id="gallery-reveal-menu" onSelect={() => actions.reveal(item)}>
-          <FolderOpen />
-          {gallery.reveal}
-        </DropdownMenuItem>
-        {!item.local?.legacy && (
-          <>
-            <DropdownMenuItem
-              data-ui-id="gallery-rename"
-              onSelect={() => {
-                renames.current = true
-              }}
-            >
-              <PencilLine />
-              {gallery.rename}
-            </DropdownMenuItem>
-            <DropdownMenuItem
-              data-ui-id="gallery-copy-location"
-              onSelect={() => void actions.copyLocation(item)}
-            >
-              <MapPin />
-              {gallery.copyLocation}
-            </DropdownMenuItem>
-            <DropdownMenuItem
-              data-ui-id="gallery-move-section"
-              onSelect={() => void actions.moveSection(item)}
-            >
-              <Rows3 />
-              {item.section === 'subtitle' ? gallery.moveToSpecial : gallery.moveToSubtitle}
-            </DropdownMenuItem>
-            {actions.can(item) && (
-              <DropdownMenuItem data-ui-id="gallery-upload" onSelect={() => void actions.upload(item)}>
-                <CloudUpload />
-                {gallery.upload}
-              </DropdownMenuItem>
-            )}
-          </>
-        )}
-        <DropdownMenuSeparator />
-        <DropdownMenuItem
-          variant="destructive"
-          data-ui-id="gallery-remove"
-          onSelect={() => actions.remove(item)}
-        >
-          <Trash2 />
-          {gallery.remove}
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
-  )
-}

@@ -4,6 +4,7 @@ import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
 import { percent } from '../lib/percent'
+import type { Place } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import { downloadFailure } from './failureWords'
 import type { GalleryItem } from './items'
@@ -28,9 +29,9 @@ export function OriginMark(props: { item: GalleryItem; tab: GalleryTab; small?: 
   const { item, tab, small = false } = props
   const { gallery } = useStrings()
   const online = useGallery(state => state.online)
-  const isThere = tab === 'library' ? item.installed : online && item.listed
+  const isThere = tab === 'explore' ? item.installed : online && item.listed
   if (!isThere) return null
-  const label = tab === 'library' ? gallery.stateInstalled : gallery.stateOnWeb
+  const label = tab === 'explore' ? gallery.stateInstalled : gallery.stateOnWeb
   return (
     <span
       role="img"
@@ -47,8 +48,7 @@ export function OriginMark(props: { item: GalleryItem; tab: GalleryTab; small?: 
   )
 }
 
-/** Explore is the "library" here. */
-export type GalleryTab = 'library' | 'mine'
+export type GalleryTab = Extract<Place, 'explore' | 'mine'>
 
 /** Downloads an effect and tells how it went. */
 export function useDownload() {
