@@ -1,43 +1,13 @@
 // The one player of the page: a row of panes of one shape, all on one clock, with the bar under it.
-import { Maximize, Maximize2, Minimize, Minimize2 } from 'lucide-react'
-import {
-  type CSSProperties,
-  type PointerEvent,
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
-import { Button } from '../components/ui/button'
 import { ryAddress } from '../state/bridge'
-import { useStrings } from '../words/useStrings'
-import { FILM_CHECKER } from './checker'
-import { type FilmClock, useFilmClock, useFilmClockState } from './clock'
-import { BAR_GAP, filmLayout, fullScreenSize, PANE_GAP, type Size } from './filmLayout'
-import { leaveFocus, Transport } from './Transport'
-
-export type FilmPane = {
-  id: string
-  title?: string
-  /** Stands at the end of the title's line. */
-  action?: ReactNode
-  /** Addresses of the videos that lie over each other, the lowest first. */
-  layers: string[]
-  poster?: string
-  overlay?: ReactNode
-  /** Shown when no video is left and nothing lies over it. */
-  empty?: string
-  checker?: boolean
-  /** Plays by the clock alone, without a video. */
-  drawn?: boolean
-  /** Takes clicks, in window coordinates, that otherwise play and pause. */
-  onTap?: (x: number, y: number) => void
-}
+import { type FilmClock, useFilmClockState } from './clock'
+import { type FilmPane, Pane, type Place } from './FilmPane'
+import { BAR_GAP, filmLayout, PANE_GAP, type Size } from './filmLayout'
+import { Transport } from './Transport'
 
 const BAR_HEIGHT_UNTIL_MEASURED = 32
-const DRAG_PX = 3
 
 const TYPING =
   'input, textarea, select, [contenteditable]:not([contenteditable=false]), [role=textbox], [role=menu]'
@@ -199,8 +169,6 @@ export function FilmPlayer(props: {
   )
 }
 
-type Place = 'alone' | 'in-row' | 'maximized' | 'away'
-
 function placeOf(id: string, count: number, maximized: string | null): Place {
   if (count < 2) return 'alone'
   if (maximized === null) return 'in-row'
@@ -242,189 +210,6 @@ function FilmVideo(props: {
       disablePictureInPicture
       onError={onFailed}
       className="absolute inset-0 size-full object-contain"
-    />
-  )
-}
-
-function Pane(props: {
-  pane: FilmPane
-  clock: FilmClock
-  uiId: string
-  ratio: number
-  size: Size
-  titled: boolean
-  place: Place
-  playable: boolean
-  onCorner: () => void
-  children: ReactNode
-}) {
-  const { pane, clock, uiId, ratio, size, titled, place, playable, onCorner, children } = props
-  const wrapper = useRef<HTMLDivElement>(null)
-  const full = useFullScreen(wrapper, ratio)
-  const press = useRef<{ x: number; time: number; dragging: boolean } | null>(null)
-  const hasVideo = pane.layers.length > 0
-  const boxStyle: CSSProperties = {
-    ...(pane.checker && FILM_CHECKER),
-    ...(full ?? size),
-    containerType: 'size',
-  }
-
-  function onPointerDown(event: PointerEvent<HTMLElement>) {
-    if (event.pointerType === 'mouse' && event.button !== 0) return
-    event.currentTarget.setPointerCapture(event.pointerId)
-    press.current = { x: event.clientX, time: clock.time, dragging: false }
-  }
-  function onPointerMove({ clientX }: PointerEvent) {
-    const pressed = press.current
-    if (!pressed) return
-    const moved = clientX - pressed.x
-    if (!pressed.dragging && Math.abs(moved) <= DRAG_PX) return
-    pressed.dragging = true
-    if (clock.playing) clock.pause()
-    clock.seek(pressed.time + moved / clock.fps)
-  }
-  function onPointerUp({ clientX, clientY }: PointerEvent) {
-    const pressed = press.current
-    press.current = null
-    if (!pressed || pressed.dragging) return
-    if (pane.onTap) pane.onTap(clientX, clientY)
-    else if (playable) clock.toggle()
-  }
-
-  return (
-    <div
-      ref={wrapper}
-      inert={place === 'away'}
-      className={cn(
-        'flex flex-col items-start',
-        place === 'away' && 'invisible absolute top-0 left-0',
-        full && 'items-center justify-center bg-black',
-      )}
-    >
-      {titled && !full && (
-        <div className="mb-1 flex h-5 items-center gap-2 text-xs" style={{ width: size.width }}>
-          <span className="min-w-0 flex-1 truncate text-muted-foreground">{pane.title}</span>
-          {pane.action}
-        </div>
-      )}
-      <div
-        data-ui-id={`${uiId}-pane-${pane.id}`}
-        onPointerDown={onPointerDown}
-        onPointerMove={onPointerMove}
-        onPointerUp={onPointerUp}
-        onPointerCancel={() => {
-          press.current = null
-        }}
-        style={boxStyle}
-        className={cn(
-          'group/pane relative touch-none overflow-hidden bg-black',
-          !full && 'rounded-lg',
-          pane.onTap ? 'cursor-crosshair' : 'cursor-ew-resize',
-        )}
-      >
-        {pane.poster && hasVideo && (
-          <img
-            src={ryAddress(pane.poster)}
-            alt=""
-            draggable={false}
-            className="absolute inset-0 size-full object-contain"
-          />
-        )}
-        {children}
-        {pane.overlay}
-        {!hasVideo && !pane.overlay && pane.empty && (
-          <span className="absolute inset-0 flex items-center justify-center p-4 text-center text-white/75">
-            {pane.empty}
-          </span>
-        )}
-        <CornerButton uiId={uiId} id={pane.id} place={place} full={full !== null} onClick={corner} />
-      </div>
-    </div>
-  )
-
-  function corner() {
-    if (place !== 'alone') onCorner()
-    else if (document.fullscreenElement) document.exitFullscreen().catch(() => {})
-    else wrapper.current?.requestFullscreen().catch(() => {})
-  }
-}
-
-function CornerButton(props: { uiId: string; id: string; place: Place; full: boolean; onClick: () => void }) {
-  const { uiId, id, place, full, onClick } = props
-  const { film } = useStrings()
-  const alone = place === 'alone'
-  const large = alone ? full : place === 'maximized'
-  const label = alone ? (large ? film.exitFullscreen : film.fullscreen) : large ? film.restore : film.maximize
-  const Icon = alone ? (large ? Minimize : Maximize) : large ? Minimize2 : Maximize2
-  return (
-    <Button
-      variant="secondary"
-      size="icon-xs"
-      data-ui-id={`${uiId}-${alone ? 'full' : 'max'}-${id}`}
-      aria-label={label}
-      title={label}
-      onPointerDown={event => event.stopPropagation()}
-      onClick={event => {
-        leaveFocus(event)
-        onClick()
-      }}
-      className={cn(
-        'absolute top-2 right-2 z-10 cursor-default opacity-0 transition-opacity duration-(--t-press)',
-        'focus-visible:opacity-100 group-hover/pane:opacity-100',
-      )}
-    >
-      <Icon />
-    </Button>
-  )
-}
-
-/** The pane's size while its wrapper fills the screen, else null. */
-function useFullScreen(wrapper: { current: HTMLElement | null }, ratio: number): Size | null {
-  const [screen, setScreen] = useState<Size | null>(null)
-  useEffect(() => {
-    const look = () => {
-      const isFull = wrapper.current !== null && document.fullscreenElement === wrapper.current
-      setScreen(isFull ? { width: innerWidth, height: innerHeight } : null)
-    }
-    document.addEventListener('fullscreenchange', look)
-    addEventListener('resize', look)
-    return () => {
-      document.removeEventListener('fullscreenchange', look)
-      removeEventListener('resize', look)
-    }
-  }, [wrapper])
-  return screen && fullScreenSize(screen, ratio)
-}
-
-/** One video with a clock of its own. */
-export function VideoPlayer(props: {
-  src: string
-  uiId: string
-  overlay?: ReactNode
-  onTime?: (seconds: number) => void
-  clockRef?: (clock: FilmClock) => void
-  onRatio?: (ratio: number) => void
-  className?: string
-  /** When it is known before the video has loaded. */
-  size?: Size | null
-  poster?: string
-}) {
-  const { src, uiId, overlay, onTime, clockRef, onRatio, className, size, poster } = props
-  const clock = useFilmClockState(useFilmClock(30))
-  const [ratio, setRatio] = useState(size ? size.width / size.height : 16 / 9)
-  useEffect(() => clockRef?.(clock), [clock, clockRef])
-  useEffect(() => onTime && clock.onTime(onTime), [clock, onTime])
-  return (
-    <FilmPlayer
-      clock={clock}
-      uiId={uiId}
-      ratio={ratio}
-      className={className}
-      panes={[{ id: 'video', layers: [src], poster, overlay }]}
-      onSize={(width, height) => {
-        setRatio(width / height)
-        onRatio?.(width / height)
-      }}
     />
   )
 }

@@ -1,7 +1,7 @@
 // The elements of a picture, as the project screens show them.
 import type { FoundElements, PictureElement } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
-import type { FilmPane } from '../../player/FilmPlayer'
+import type { FilmPane } from '../../player/FilmPane'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl } from '../../state/projectMarks'
 import type { Work } from '../../tasks/estimate'
