@@ -8,6 +8,7 @@ import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { ServerAnswer } from '../../bridge/account'
 import type { Span } from '../../bridge/found'
+import { CANCELLED } from '../base/cancelling'
 import { aiPickOf } from '../base/pageArguments'
 import type { CallServer } from '../base/serverCall'
 import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
@@ -42,7 +43,7 @@ const GIVE_UP_MS = 10 * 60_000
 const BUSY_MS = 60 * 60_000
 const NOT_YET = ['chat-running', 'make-waits', 'local-ai-changed']
 
-const cancelled: RunnerAnswer = { ok: false, error: 'cancelled' }
+const cancelled: RunnerAnswer = { ok: false, error: CANCELLED }
 const failureOf = ({ status, json }: ServerAnswer) =>
   asString(json.code) || asString(json.error) || (status === 0 ? 'offline' : String(status))
 
@@ -119,7 +120,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
   ): Promise<{ message: string; run: string } | { error: string }> {
     const firstMs = Date.now()
     for (;;) {
-      if (signal.aborted) return { error: 'cancelled' }
+      if (signal.aborted) return { error: CANCELLED }
       const answer = await post()
       if (answer.status === 200) {
         const { id, run } = isRecord(answer.json.message) ? answer.json.message : {}
@@ -130,7 +131,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
       const code = asString(answer.json.code)
       const isBusy = NOT_YET.includes(code)
       const patienceMs = isBusy ? BUSY_MS : answer.status === 0 ? GIVE_UP_MS : 0
-      if (signal.aborted) return { error: 'cancelled' }
+      if (signal.aborted) return { error: CANCELLED }
       if (patienceMs === 0 || Date.now() - firstMs > patienceMs) return { error: failureOf(answer) }
       if (code === 'local-ai-changed') await deps.localAi.apply()
       await pause(RETRY_MS, signal)

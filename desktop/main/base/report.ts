@@ -4,6 +4,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../../shared/narrow'
+import { isCancelled } from './cancelling'
 
 const MAX_BYTES = 256 * 1024
 const QUIET_MS = 60 * 60 * 1000
@@ -13,9 +14,10 @@ const toldAtMs = new Map<string, number>()
 
 /**
  * Tells of an error on the terminal and in the log. `where` names the work that failed, in a few words of our own.
- * Work that fails the same way again and again is told of once an hour.
+ * Work that fails the same way again and again is told of once an hour, and work that was stopped never.
  */
 export function report(where: string, error: unknown) {
+  if (isCancelled(error)) return
   const text = `${where}: ${describeError(error)}`
   const nowMs = Date.now()
   if (nowMs - (toldAtMs.get(text) ?? Number.NEGATIVE_INFINITY) < QUIET_MS) return

@@ -1,4 +1,4 @@
-const cancelled = () => new Error('cancelled')
+import { Cancelled, throwIfCancelled } from './cancelling'
 
 // A counted gate. A slot passes straight to the first waiter, so that a newcomer never overtakes one.
 export function slots(count: number) {
@@ -6,7 +6,7 @@ export function slots(count: number) {
   const waiters: (() => void)[] = []
 
   async function enter(signal?: AbortSignal) {
-    if (signal?.aborted) throw cancelled()
+    throwIfCancelled(signal)
     if (free > 0) {
       free--
       return
@@ -18,7 +18,7 @@ export function slots(count: number) {
       }
       const leave = () => {
         waiters.splice(waiters.indexOf(start), 1)
-        reject(cancelled())
+        reject(new Cancelled())
       }
       waiters.push(start)
       signal?.addEventListener('abort', leave, { once: true })

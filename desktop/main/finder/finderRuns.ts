@@ -6,7 +6,7 @@ import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { ServerAnswer } from '../../bridge/account'
 import type { PageId, Push } from '../../bridge/contract'
 import type { ProgressMessage } from '../../bridge/finder'
-import { orCancelled } from '../base/cancelling'
+import { CANCELLED, orCancelled, throwIfCancelled } from '../base/cancelling'
 import type { CallServer } from '../base/serverCall'
 import type { TaskPlace, TaskReports, TaskSpan } from '../jobs/taskReports'
 
@@ -86,7 +86,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       },
       log: text => span?.log(text),
       async asking(ask) {
-        signal.throwIfAborted()
+        throwIfCancelled(signal)
         const stopServer = () => void call('POST', `/api/projects/${encodeURIComponent(id)}/stop`)
         signal.addEventListener('abort', stopServer, { once: true })
         return await orCancelled(ask(task), signal)
@@ -116,12 +116,12 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       reports.setTaskState(task, 'running')
       push('projectsChanged', undefined, page)
       const answer = await work(context)
-      signal.throwIfAborted()
+      throwIfCancelled(signal)
       return ended(answer.status === 0 ? { status: 0, json: { code: 'offline' } } : answer)
     } catch (error) {
       return ended(
         signal.aborted
-          ? { status: 499, json: { code: 'cancelled' } }
+          ? { status: 499, json: { code: CANCELLED } }
           : { status: 500, json: { code: 'local', error: messageOf(error) } },
       )
     } finally {

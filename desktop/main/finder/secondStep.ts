@@ -9,7 +9,7 @@ import type { PageId } from '../../bridge/contract'
 import type { ChosenSegment, FoundElements, FoundSegments, Span } from '../../bridge/found'
 import type { Hub } from '../../bridge/projects'
 import type { GetHubResult, ResultLine } from '../../bridge/videoResult'
-import { orCancelled } from '../base/cancelling'
+import { orCancelled, throwIfCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
@@ -213,7 +213,7 @@ export function createSecondStep(
     for (const { frame } of styles) {
       const still = stills.find(({ i }) => i === frame)
       if (!still) continue
-      signal.throwIfAborted()
+      throwIfCancelled(signal)
       begin('upload')
       const bytes = await readFile(still.file)
       const sent = upload(pathOf(id, `stills/${still.i}`), bytes, 'image/jpeg', {}, signal)
@@ -224,7 +224,7 @@ export function createSecondStep(
   }
 
   async function storeResult(id: string, result: object, { signal }: FindingContext) {
-    signal.throwIfAborted()
+    throwIfCancelled(signal)
     return orCancelled(call('PUT', pathOf(id, 'result'), { result, choices: null }), signal)
   }
 

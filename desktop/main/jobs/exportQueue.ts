@@ -8,6 +8,7 @@ import type { NamesLanguage } from '../../bridge/account'
 import type { Push } from '../../bridge/contract'
 import type { ExportKind, ExportTask } from '../../bridge/exports'
 import type { Shell, ShellWindow } from '../../shell/shell'
+import { CANCELLED } from '../base/cancelling'
 import { createExportList, endedFields, hasEnded, placeOf, reportState, type TaskEnd } from './exportList'
 import { noticeWords } from './exportWords'
 import type { ExportFacts } from './records'
@@ -60,7 +61,7 @@ const QUIT_WAIT_MS = 3000
 
 /** A stopped export is gone; a make keeps what it has, and goes on from there. */
 const keepsStopped = (kind: ExportKind) => kind === 'effect-make'
-const cancelledAnswer: RunnerAnswer = { ok: false, error: 'cancelled' }
+const cancelledAnswer: RunnerAnswer = { ok: false, error: CANCELLED }
 const SPAN_ENDS: Record<TaskEnd['state'], SpanEnd> = { done: 'ok', failed: 'failed', stopped: 'stopped' }
 
 type Run = RunningTask & { stop: AbortController; ended: Promise<void> }

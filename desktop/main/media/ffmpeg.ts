@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 import { exe, IS_WINDOWS } from '../../../shared/node/platform'
+import { throwIfCancelled } from '../base/cancelling'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
 // too. Without it the computer's own programs are used.
@@ -39,7 +40,7 @@ export async function run(
     onOutput?.(text)
   })
   const { exitCode, complaints } = await started.ended
-  if (signal?.aborted) throw new Error('cancelled')
+  throwIfCancelled(signal)
   if (exitCode !== 0) throw new Error(complaints.split('\n').slice(-3).join(' ') || `exit ${exitCode}`)
   return output
 }
@@ -98,7 +99,7 @@ type StartOptions = {
 
 /** For programs whose exit code and complaints the caller reads itself. */
 export function start(program: string, args: string[], { signal, cwd, env, input, output }: StartOptions) {
-  if (signal?.aborted) throw new Error('cancelled')
+  throwIfCancelled(signal)
   const child = spawn(program, args, {
     cwd,
     env: { ...process.env, ...env },

@@ -3,6 +3,7 @@
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { speechProgram } from '../../../shared/node/platform'
 import type { Shell } from '../../shell/shell'
+import { Cancelled, throwIfCancelled } from '../base/cancelling'
 import { type Word, wordsFromPieces } from './captionLines'
 import { start } from './ffmpeg'
 import type { SpeechJob } from './recogniseSpeech'
@@ -29,7 +30,7 @@ export function createSpeech(deps: SpeechDeps) {
     onProgress: OnProgress,
   ): Promise<Word[]> {
     return new Promise((resolve, reject) => {
-      if (signal.aborted) throw new Error('cancelled')
+      throwIfCancelled(signal)
       const worker = deps.startWorker({ name: 'Lumaquill speech', entry: 'transcribe' })
       const finish = (settle: () => void) => {
         signal.removeEventListener('abort', cancel)
@@ -37,7 +38,7 @@ export function createSpeech(deps: SpeechDeps) {
         settle()
       }
       const fail = (text: string) => finish(() => reject(new Error(text)))
-      const cancel = () => fail('cancelled')
+      const cancel = () => finish(() => reject(new Cancelled()))
       signal.addEventListener('abort', cancel, { once: true })
       worker.onMessage(message => {
         if (!isRecord(message)) return
@@ -86,7 +87,7 @@ export async function recognize(
     lines.forEach(take)
   })
   const { exitCode, complaints } = await ended
-  if (signal.aborted) throw new Error('cancelled')
+  throwIfCancelled(signal)
   take(rest)
   if (words) return { words, locale }
   const reason = failure || complaints.slice(-2000).trim() || 'no result'

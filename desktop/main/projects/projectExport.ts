@@ -8,6 +8,7 @@ import type { Cue } from '../../../shared/effectFormat'
 import { asString, isNumber, isRecord, messageOf } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
+import { failureText } from '../base/cancelling'
 import { cutName } from '../base/cutName'
 import { zhOrEn } from '../base/pageArguments'
 import { unfinished } from '../base/wholeFile'
@@ -115,7 +116,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
       exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
       return { ok: true, path }
     } catch (error) {
-      return { ok: false, error: signal.aborted ? 'cancelled' : messageOf(error) }
+      return { ok: false, error: failureText(error, signal) }
     }
   }
 

@@ -4,6 +4,7 @@ import sharp from 'sharp'
 import { type Cue, EFFECT_ID, isCue } from '../../../../shared/effectFormat'
 import { isNumber, isRecord } from '../../../../shared/narrow'
 import type { RgbaImage } from '../../../shell/shell'
+import { throwIfCancelled } from '../../base/cancelling'
 import type { WriteFrame } from '../../media/ffmpeg'
 import type { EffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
@@ -67,7 +68,7 @@ export function createTrackDrawing(deps: {
           return effect ? pngOf(await onPage(page => page.draw(effect, seconds))) : blank
         },
         async (picture, frame) => {
-          if (signal.aborted) throw new Error('cancelled')
+          throwIfCancelled(signal)
           await write(picture)
           if (picture !== blank) onProgress((frame + 1) / frameCount)
         },

@@ -6,6 +6,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
 import { asList, isNumber, isRecord, messageOf } from '../../../../shared/narrow'
+import { CANCELLED, failureText, throwIfCancelled } from '../../base/cancelling'
 import { freeDir, safeName } from '../../base/safeName'
 import { wholeFile } from '../../base/wholeFile'
 import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
@@ -128,7 +129,7 @@ export function createExports(deps: {
             { first: stage, openAnother },
             async (frame, onPage) => pngOf(await onPage(page => page.drawRgba(frame))),
             async (picture, frame) => {
-              signal?.throwIfAborted()
+              throwIfCancelled(signal)
               await write(picture)
               progress?.((frame + 1) / frames)
             },
@@ -141,7 +142,7 @@ export function createExports(deps: {
       })
       return { ok: true, path }
     } catch (error) {
-      return failed(signal?.aborted ? 'cancelled' : messageOf(error))
+      return failed(failureText(error, signal))
     } finally {
       release()
     }
@@ -184,7 +185,7 @@ export function createExports(deps: {
     const errors: string[] = []
     const skipped: string[] = []
     for (const [index, effect] of effects.entries()) {
-      if (context.signal.aborted) return failed('cancelled')
+      if (context.signal.aborted) return failed(CANCELLED)
       context.part(index + 1, effects.length)
       const texts = readTexts(effect.dir)
       const cue = mainCue(texts)?.cue ?? cuesOf(texts)[0]
@@ -197,7 +198,7 @@ export function createExports(deps: {
         context.exported({ format: 'effects', effects: [exportedEffect(effect.id)] })
         continue
       }
-      if (context.signal.aborted) return failed('cancelled')
+      if (context.signal.aborted) return failed(CANCELLED)
       errors.push(answer.error)
       skipped.push(effect.name)
     }
@@ -233,7 +234,7 @@ export function createExports(deps: {
       context.exported({ format: 'subtitles', effects: [exportedEffect(effect.id)] })
       return { ok: true, path }
     } catch (error) {
-      return failed(context.signal.aborted ? 'cancelled' : messageOf(error))
+      return failed(failureText(error, context.signal))
     } finally {
       release()
     }

@@ -10,6 +10,7 @@ import { EFFECT_ID, infoOf, PLAYER_VERSION } from '../../../../shared/effectForm
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 import { systemTar } from '../../../../shared/node/platform'
 import type { GalleryAnswer } from '../../../bridge/effects'
+import { CANCELLED, throwIfCancelled } from '../../base/cancelling'
 import { readJson } from '../../base/jsonFiles'
 import type { CallServer, ServerFile } from '../../base/serverCall'
 import { run } from '../../media/ffmpeg'
@@ -55,7 +56,7 @@ export function createDownloads(deps: DownloadDeps) {
       deps.installed(installed)
       return { ok: true, id: installed.id }
     } catch (error) {
-      if (stop.signal.aborted) return { ok: false, error: 'cancelled' }
+      if (stop.signal.aborted) return { ok: false, error: CANCELLED }
       return { ok: false, error: error instanceof Refused ? error.message : 'broken' }
     } finally {
       downloads.delete(id)
@@ -71,7 +72,7 @@ export function createDownloads(deps: DownloadDeps) {
     onProgress: (fraction: number) => void,
   ): Promise<JsonRecord> {
     const list = await deps.callServer('GET', '/api/effects')
-    signal.throwIfAborted()
+    throwIfCancelled(signal)
     if (list.status !== 200) throw new Refused('offline')
     const effect = asList(list.json.effects).find(one => isRecord(one) && one.id === id)
     if (!isRecord(effect)) throw new Refused('no-effect')
@@ -129,7 +130,7 @@ export function createDownloads(deps: DownloadDeps) {
     mkdirSync(unpackedDir)
     await refuseHuge(archiveIn(work), signal)
     await run(systemTar(), ['-xzf', archiveIn(work), '-C', unpackedDir], signal)
-    signal.throwIfAborted()
+    throwIfCancelled(signal)
     const pack = readJson(join(unpackedDir, PACK))
     const bytes = plainBytes(unpackedDir)
     const isSound = isRecord(pack) && pack.id === id && bytes !== null && bytes <= MAX_UNPACKED

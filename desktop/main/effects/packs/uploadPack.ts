@@ -11,6 +11,7 @@ import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import { IS_WINDOWS, systemTar } from '../../../../shared/node/platform'
 import type { ServerAnswer } from '../../../bridge/account'
 import type { EffectView } from '../../../bridge/effects'
+import { throwIfCancelled } from '../../base/cancelling'
 import type { CallServer, UploadServer } from '../../base/serverCall'
 import type { RunnerContext } from '../../jobs/exportQueue'
 import { run } from '../../media/ffmpeg'
@@ -57,7 +58,7 @@ export function createUploads(deps: {
     const work = join(workDir(root), randomUUID())
     const step = (fraction: number) => {
       progress(fraction)
-      signal.throwIfAborted()
+      throwIfCancelled(signal)
     }
     try {
       return { ok: true, id: effect.id, created: await upload(effect, work, signal, step) }
