@@ -120,10 +120,13 @@ export type FontUse = {
   asked: string
   faces: { family: string; postscript: string; custom: boolean; glyphs: number }[]
 }
+/** What code in an offscreen page threw. Effects may throw any text, so it stands in no log. */
+export class PageError extends Error {}
+
 export type OffscreenPage = {
   /** Resolves once the page and what it names are loaded; fails with the engine's error. Takes ry addresses. */
   load(address: string): Promise<void>
-  /** Runs an expression in the page; a promise is awaited, an error thrown there fails the call. */
+  /** Runs an expression in the page; a promise is awaited, an error thrown there fails the call as a `PageError`. */
   evaluate(code: string): Promise<unknown>
   resize(size: { widthPx: number; heightPx: number }): Promise<void>
   /** A transparent page stays transparent. The way to the pixels behind it may change, the picture may not. */

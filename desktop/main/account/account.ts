@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
 import { readJson } from '../base/jsonFiles'
+import { report } from '../base/report'
 import { writeAtomic } from '../base/wholeFile'
 
 type Note = { id: string; of: string }
@@ -25,7 +26,7 @@ export function createAccount(file: string, token: () => string | null) {
       try {
         writeAtomic(file, JSON.stringify(note))
       } catch (error) {
-        console.warn('The account note stays in memory:', error)
+        report('The account note stays in memory', error)
       }
     },
   }

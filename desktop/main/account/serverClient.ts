@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { ServerAnswer } from '../../bridge/account'
+import { reportUnless } from '../base/report'
 import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
 import type { ServerTransport } from './serverTransport'
 import type { Session } from './session'
@@ -54,7 +55,8 @@ export function createServerClient({
       })
       status = response.status
       json = await jsonOf(response)
-    } catch {
+    } catch (error) {
+      reportUnless('offline', 'A call of the server failed', error)
       return noAnswer()
     }
 
@@ -80,7 +82,8 @@ export function createServerClient({
       const json = await jsonOf(response)
       if (response.status === 401) refuse(token, json)
       return { status: response.status, json }
-    } catch {
+    } catch (error) {
+      reportUnless('offline', 'A call of the server failed', error)
       return noAnswer()
     }
   }
@@ -88,7 +91,8 @@ export function createServerClient({
   const serverFile: ServerFile = async (path, signal) => {
     try {
       return await serverFetch(path, { headers: serverHeaders(session.token()), signal })
-    } catch {
+    } catch (error) {
+      reportUnless('offline', 'A file of the server could not be fetched', error)
       return null
     }
   }

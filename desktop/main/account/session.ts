@@ -4,6 +4,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { asList } from '../../../shared/narrow'
 import type { Secrets } from '../../shell/shell'
+import { report } from '../base/report'
 import { writeAtomic } from '../base/wholeFile'
 
 const RETRY_MS = 60_000
@@ -28,8 +29,10 @@ export function createSession({
   function read(file: string): string | null {
     if (!existsSync(file) || !secrets.available()) return null
     try {
-      return secrets.decrypt(readFileSync(file)) || null
-    } catch {
+      const kept = readFileSync(file)
+      return kept.length > 0 ? secrets.decrypt(kept) : null
+    } catch (error) {
+      report('A kept session could not be read', error)
       return null
     }
   }
@@ -38,7 +41,8 @@ export function createSession({
   function waiting(): string[] {
     try {
       return asList(JSON.parse(read(signedOutFile) ?? '[]')).filter(token => typeof token === 'string')
-    } catch {
+    } catch (error) {
+      report('The signed-out sessions could not be read', error)
       return []
     }
   }
@@ -54,7 +58,7 @@ export function createSession({
     if (waiting().length === 0 || retry) return
     retry = setTimeout(() => {
       retry = null
-      flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
+      flush().catch(error => report('Signed-out sessions could not be ended', error))
     }, RETRY_MS)
     retry.unref()
   }
@@ -85,7 +89,8 @@ export function createSession({
       set(null)
       if (!given) return
       keepWaiting([...waiting(), given])
-      await pass?.catch(() => {}) // that one may have begun before this token was waiting
+      // That one may have begun before this token was waiting. How it ends is told to those who began it.
+      await pass?.catch(() => {})
       await flush()
     },
   }

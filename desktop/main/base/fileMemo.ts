@@ -29,6 +29,6 @@ function statOf(file: string) {
   try {
     return statSync(file, { throwIfNoEntry: false })
   } catch {
-    return undefined
+    return undefined // a folder on the way may not be entered
   }
 }

@@ -1,11 +1,13 @@
 import { readFileSync } from 'node:fs'
+import { reportUnless } from './report'
 import { writeAtomic } from './wholeFile'
 
 // Reading is lenient (a missing or damaged file is simply absent), writing is not: a failure reaches the caller.
 export function readJson(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'A record could not be read', error)
     return null
   }
 }

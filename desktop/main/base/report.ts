@@ -4,6 +4,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../../shared/narrow'
+import { PageError } from '../../shell/shell'
 import { isCancelled } from './cancelling'
 
 const MAX_BYTES = 256 * 1024
@@ -25,6 +26,25 @@ export function report(where: string, error: unknown) {
   toldAtMs.set(text, nowMs)
   console.warn(text)
   if (file) addTo(file, `${new Date(nowMs).toISOString()} ${text}\n`)
+}
+
+const EXPECTED = {
+  gone: /^(ENOENT|ENOTDIR)$/,
+  offline: /^(E(CONN|HOST|NET)\w+|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EPIPE|UND_ERR_\w+|AbortError|TimeoutError)$/,
+}
+
+/**
+ * Tells of an error that is no sign of an outcome which has to be expected. gone: a file or folder is not there.
+ * offline: the server does not answer.
+ */
+export function reportUnless(outcome: keyof typeof EXPECTED, where: string, error: unknown) {
+  const { name, code, cause } = Object(error) as {
+    name?: unknown
+    code?: unknown
+    cause?: { code?: unknown }
+  }
+  const isExpected = [name, code, cause?.code].some(sign => EXPECTED[outcome].test(String(sign)))
+  if (!isExpected) report(where, error)
 }
 
 /** From now on reports are kept in this folder, and so is the error that ends the process. */
@@ -52,7 +72,7 @@ function addTo(log: string, text: string) {
 
 export function describeError(error: unknown): string {
   if (!(error instanceof Error)) return ownWords(messageOf(error))
-  const words = ownWords(error.message)
+  const words = error instanceof PageError ? '' : ownWords(error.message)
   const { code } = error as { code?: unknown }
   const isTold = typeof code !== 'string' || words.includes(code) || !/^[A-Z][A-Z\d_]+$/.test(code)
   const said = [error.name, isTold ? '' : code, words]
@@ -71,5 +91,5 @@ function ownWords(message: string): string {
   const before = text.slice(0, foreign.index)
   const isQuoted = /["'`“‘/~([]/.test(foreign[0]) || /^\S+:[\\/]/.test(text.slice(foreign.index))
   const kept = isQuoted ? before : before.replace(/[^,:;([]*$/, '')
-  return `${kept.replace(/\s+/g, ' ')}…`
+  return `${kept.replace(/\s+/g, ' ').trimStart()}…`
 }

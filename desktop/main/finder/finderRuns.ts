@@ -7,6 +7,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import type { PageId, Push } from '../../bridge/contract'
 import type { ProgressMessage } from '../../bridge/finder'
 import { CANCELLED, orCancelled, throwIfCancelled } from '../base/cancelling'
+import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { TaskPlace, TaskReports, TaskSpan } from '../jobs/taskReports'
 
@@ -119,6 +120,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       throwIfCancelled(signal)
       return ended(answer.status === 0 ? { status: 0, json: { code: 'offline' } } : answer)
     } catch (error) {
+      if (!signal.aborted) report('A step of the finder failed', error)
       return ended(
         signal.aborted
           ? { status: 499, json: { code: CANCELLED } }

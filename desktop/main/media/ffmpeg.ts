@@ -69,7 +69,7 @@ export async function pipeToFfmpeg(
   const closed = finished.then(() => {
     throw new Error('ffmpeg takes no more frames')
   })
-  closed.catch(() => {})
+  closed.catch(() => {}) // told by the next write, or by `finished`
 
   const write: WriteFrame = frame => {
     const taken = new Promise<void>(resolve => input.write(frame, error => !error && resolve()))
@@ -84,7 +84,7 @@ export async function pipeToFfmpeg(
   } catch (error) {
     if (done) return
     kill()
-    await ended.catch(() => {})
+    await ended.catch(() => {}) // `error` tells it
     throw error
   }
 }
@@ -119,7 +119,7 @@ export function start(program: string, args: string[], { signal, cwd, env, input
     // Not 'exit': only now is everything read that the program wrote.
     child.on('close', exitCode => resolve({ exitCode, complaints: complaints.trim() }))
   }).finally(() => signal?.removeEventListener('abort', kill))
-  ended.catch(() => {})
+  ended.catch(() => {}) // told to whoever waits for it
   return { child, ended, kill }
 }
 

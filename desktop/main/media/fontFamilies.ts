@@ -36,7 +36,7 @@ export function createFontFamilies({
   }
 
   async function facesOfKnown(file: string): Promise<FaceInfo[]> {
-    const stats = await stat(file).catch(() => null)
+    const stats = await stat(file).catch(() => null) // a link that leads nowhere
     if (!stats?.isFile()) return []
     const { size, mtimeMs } = stats
     const known = read.get(file)
@@ -66,7 +66,7 @@ export function createFontFamilies({
     const found =
       faces.find(face => same(face.postscript, postscript)) ??
       faces.find(face => same(face.family, family) || same(face.zh, family))
-    const font = found && (await readFile(found.file).catch(() => null))
+    const font = found && (await readFile(found.file).catch(() => null)) // removed since
     if (!font) return null
     const inCollection = font.toString('latin1', 0, 4) === 'ttcf'
     return { ...found, glyphs: glyphsAt(font, inCollection ? font.readUInt32BE(12 + 4 * found.index) : 0) }
@@ -77,7 +77,7 @@ export function createFontFamilies({
 export type FontFamilies = ReturnType<typeof createFontFamilies>
 
 async function fontPathsIn(folder: string, levels: number, seen: Set<string>): Promise<string[]> {
-  // Font folders link to each other, now and then in a ring.
+  // Font folders link to each other, now and then in a ring. Others are not there, or closed to us.
   const place = await stat(folder).catch(() => null)
   if (!place || seen.has(`${place.dev} ${place.ino}`)) return []
   seen.add(`${place.dev} ${place.ino}`)

@@ -34,7 +34,7 @@ export async function facesOfFile(path: string): Promise<FaceInfo[]> {
       offset + length <= head.length ? head.subarray(offset, offset + length) : readFile(offset, length),
     )
   } catch {
-    return []
+    return [] // a file that is gone or closed to us offers no font
   } finally {
     await file?.close()
   }
@@ -62,7 +62,7 @@ export async function facesOf(read: ReadBytes): Promise<FaceInfo[]> {
     }
     return faces
   } catch {
-    return []
+    return [] // damaged, or no font at all
   }
 }
 
@@ -241,7 +241,7 @@ export function faceBytes(font: Buffer, index: number): Buffer | null {
     }
     return Buffer.concat(parts)
   } catch {
-    return null
+    return null // damaged
   }
 }
 
@@ -251,6 +251,6 @@ export function glyphsAt(font: Buffer, offset: number): number {
     const table = directoryOf(font, offset).find(({ tag }) => tag === 'maxp')
     return table ? font.readUInt16BE(table.offset + 4) : 0
   } catch {
-    return 0
+    return 0 // damaged
   }
 }

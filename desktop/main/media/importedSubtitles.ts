@@ -10,6 +10,7 @@ import type { Handlers, PageId } from '../../bridge/contract'
 import type { Subtitles, SubtitlesImport } from '../../bridge/subtitles'
 import type { Shell } from '../../shell/shell'
 import { readJson } from '../base/jsonFiles'
+import { reportUnless } from '../base/report'
 import { writeAtomic } from '../base/wholeFile'
 
 const MAX_BYTES = 20 * 1024 * 1024
@@ -44,7 +45,8 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
       writeAtomic(textFile, text, { flush: true })
       writeAtomic(nameFile, JSON.stringify({ name }))
       return { ok: true, subtitles: { name, text } }
-    } catch {
+    } catch (error) {
+      reportUnless('gone', 'Subtitles could not be imported', error)
       return { ok: false, error: 'unreadable' }
     }
   }
@@ -54,7 +56,8 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
     if (!isRecord(kept) || typeof kept.name !== 'string') return null
     try {
       return { name: kept.name, text: readFileSync(textFile, 'utf8') }
-    } catch {
+    } catch (error) {
+      reportUnless('gone', 'The imported subtitles could not be read', error)
       return null
     }
   }
@@ -79,6 +82,6 @@ export function decode(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    return new TextDecoder('gb18030').decode(bytes)
+    return new TextDecoder('gb18030').decode(bytes) // no UTF-8
   }
 }

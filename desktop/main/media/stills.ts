@@ -85,7 +85,7 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
 function countStills(folder: string, onCount: OnCount) {
   let over = false
   const counting = setInterval(async () => {
-    const names = await stillNames(folder).catch(() => [])
+    const names = await stillNames(folder).catch(() => []) // the folder may be gone by now
     if (!over) onCount(Math.max(0, names.length - 1)) // the newest may be half-written
   }, 250)
   return () => {

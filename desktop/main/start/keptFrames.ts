@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { onVideo } from '../base/onVideo'
+import { report } from '../base/report'
 import { slots } from '../base/turns'
 
 const FRAMES_AT_ONCE = 4
@@ -35,7 +36,9 @@ export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame
       })
       underWay.set(
         file,
-        job.catch(() => {}).finally(() => underWay.delete(file)), // the next request tries again
+        job
+          .catch(error => report('A frame of a video could not be taken', error))
+          .finally(() => underWay.delete(file)), // the next request tries again
       )
     }
     await underWay.get(file)

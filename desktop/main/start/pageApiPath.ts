@@ -16,6 +16,6 @@ function plain(pathname: string): string {
   try {
     return decodeURIComponent(pathname)
   } catch {
-    return pathname
+    return pathname // no valid address: the server refuses it
   }
 }

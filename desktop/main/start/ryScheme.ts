@@ -5,6 +5,7 @@ import { extname, join } from 'node:path'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import { bytesResponse, fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
+import { reportUnless } from '../base/report'
 import type { ServerFile } from '../base/serverCall'
 import type { KeptFrame } from './keptFrames'
 
@@ -100,7 +101,10 @@ function reServe(serverFile: ServerFile) {
     let loading = underWay.get(key)
     if (!loading && !clips.get(key)) {
       loading = load(path, key)
-        .catch(() => null) // the connection broke in the middle of the file
+        .catch(error => {
+          reportUnless('offline', 'A file of the server broke off', error)
+          return null
+        })
         .finally(() => underWay.delete(key))
       underWay.set(key, loading)
     }
@@ -180,8 +184,10 @@ function fromDisk(find: Find) {
     let found: Found
     try {
       found = await find(id, item, request.path)
-    } catch {
-      return notFound // a path that cannot be decoded, a project that has just gone
+    } catch (error) {
+      // Pages may ask for anything.
+      if (!(error instanceof URIError)) reportUnless('gone', 'A file of a project could not be served', error)
+      return notFound
     }
     return found ? fileResponse(found.file, found.type ?? typeOf(found.file), request) : notFound
   }

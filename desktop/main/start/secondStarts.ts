@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/narrow'
 import { linkIn } from '../account/webSignIn'
+import { report } from '../base/report'
 import type { Services } from './services'
 
 /** A second start only brings this copy forward and hands over its link; the Mac hands links over by itself. */
@@ -11,8 +12,7 @@ export function answerSecondStarts({ shell, kind, webSignIn }: Services) {
     const answer = await webSignIn.link(link)
     if (answer) shell.bridge.push('webSignedIn', answer)
   }
-  const open = (link: string) =>
-    openLink(link).catch(error => console.warn('The sign-in link failed:', messageOf(error)))
+  const open = (link: string) => openLink(link).catch(error => report('The sign-in link failed', error))
 
   shell.lifeCycle.onSecondStart(args => {
     const link = linkIn(args, kind)

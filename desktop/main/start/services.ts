@@ -10,6 +10,7 @@ import { createServerTransport } from '../account/serverTransport'
 import { createSession } from '../account/session'
 import { createWebSignIn } from '../account/webSignIn'
 import type { AppKind } from '../base/appKind'
+import { reportUnless } from '../base/report'
 
 const LOGOUT_TIMEOUT_MS = 20_000
 
@@ -41,7 +42,8 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
         })
         await body?.cancel()
         return status < 500
-      } catch {
+      } catch (error) {
+        reportUnless('offline', 'A session could not be ended', error)
         return false
       }
     },

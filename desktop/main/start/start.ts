@@ -4,6 +4,7 @@
 import type { Shell, WindowOptions } from '../../shell/shell'
 import { resolveLang } from '../account/preferences'
 import { appKind, LINK_SCHEMES, serverAddress, userDataDir } from '../base/appKind'
+import { report } from '../base/report'
 import { effectHandlers } from '../effects/effectHandlers'
 import { exportHandlers } from '../jobs/exportHandlers'
 import { answerCalls } from './answerCalls'
@@ -77,7 +78,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     makeWay: () => 'api',
   })
 
-  services.session.flush().catch(error => console.warn('Signed-out sessions could not be ended:', error))
+  services.session.flush().catch(error => report('Signed-out sessions could not be ended', error))
   await startMockup(mockup, services.session, services.client.callServer)
   await openMainWindow(shell, page, mockup?.title)
 }

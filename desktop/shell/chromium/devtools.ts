@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
+import { PageError } from '../shell'
 
 // The debugging protocol spoken directly on the browser's pipe: no port that another program could reach, and
 // no client in between that slows big messages.
@@ -119,7 +120,7 @@ export async function evaluateIn(session: DevtoolsSession, expression: string, m
     returnByValue: true,
     ...more,
   })
-  if (isRecord(exceptionDetails)) throw new Error(thrownText(exceptionDetails))
+  if (isRecord(exceptionDetails)) throw new PageError(thrownText(exceptionDetails))
   return isRecord(result) ? result.value : undefined
 }
 

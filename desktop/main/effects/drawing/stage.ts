@@ -2,7 +2,7 @@
 
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
-import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../../shell/shell'
+import { type FontUse, type OffscreenPage, PageError, type RgbaImage, type Shell } from '../../../shell/shell'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
@@ -64,7 +64,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
     async function seek(frame: number): Promise<boolean> {
       const answer = await evaluate(page, `(${seekTo})(${frame}, () => ${SETTLE})`)
       // An empty frame in place of one that could not be drawn would spoil a film without a word.
-      if (isRecord(answer)) throw new Error(asString(answer.failure))
+      if (isRecord(answer)) throw new PageError(asString(answer.failure))
       return answer === true
     }
 

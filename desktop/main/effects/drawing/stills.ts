@@ -10,6 +10,7 @@ import type { EffectStill } from '../../../bridge/effects'
 import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
 import { writeJson } from '../../base/jsonFiles'
+import { report } from '../../base/report'
 import { slots } from '../../base/turns'
 import { writeAtomic } from '../../base/wholeFile'
 import { visibleBox } from '../../media/visibleBox'
@@ -60,7 +61,9 @@ export function createStills(deps: {
     if (tried.get(dir) === key || stillsIn(join(dir, STILLS))?.key === key) return
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
-    inSlot(() => drawStills(effect, key)).catch(() => {})
+    inSlot(() => drawStills(effect, key)).catch(error => {
+      if (!closed) report('The stills of an effect could not be drawn', error)
+    })
   }
 
   async function drawStills(effect: Effect, key: string) {
@@ -99,6 +102,7 @@ export function createStills(deps: {
           if (still.box) boxes[cls] = still.box
         } catch (error) {
           if (stage.isGone()) throw error
+          report('The still of an effect type could not be drawn', error)
           // The other types still get their pictures.
         }
       }
@@ -157,7 +161,8 @@ export function createStills(deps: {
         )
         if (picture) writeAtomic(target, picture)
         return picture !== null
-      } catch {
+      } catch (error) {
+        report('An effect could not be drawn', error)
         return false
       }
     },
@@ -172,7 +177,10 @@ export function createStills(deps: {
         const reference = await stage.drawRgba(first!)
         for (const frame of others) if (looksOther(reference, await stage.drawRgba(frame))) return true
         return false
-      }).catch(() => null),
+      }).catch(error => {
+        report('Whether an effect moves could not be seen', error)
+        return null
+      }),
 
     close() {
       closed = true

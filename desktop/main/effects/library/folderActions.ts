@@ -10,6 +10,7 @@ import { readRecord } from '../../../../shared/node/readEffectFile'
 import type { NamedEffect } from '../../../bridge/effects'
 import type { FileDoor } from '../../../shell/shell'
 import { writeJson } from '../../base/jsonFiles'
+import { report } from '../../base/report'
 import { freeDir, isSameItem, isTaken, safeName } from '../../base/safeName'
 import { isUnfinished } from '../../base/wholeFile'
 import { effectsDir } from '../../projects/projectFolders'
@@ -46,7 +47,8 @@ export function createFolderActions(deps: {
       index.scan()
       changed([copy.id])
       return { id: copy.id, name: basename(copy.dir) }
-    } catch {
+    } catch (error) {
+      report('An effect could not be copied', error)
       return null
     }
   }
@@ -59,7 +61,8 @@ export function createFolderActions(deps: {
     try {
       renameSync(dir, target)
       return target
-    } catch {
+    } catch (error) {
+      report('A folder of the effect library could not be renamed', error)
       return null
     }
   }
@@ -83,13 +86,15 @@ export function createFolderActions(deps: {
     if (!effect || busy.isInUse(effect)) return false
     try {
       await files.trash(effect.dir)
-    } catch {
+    } catch (error) {
+      report('An effect could not be moved to the trash', error)
       return false
     }
     builds.forget(effect.dir)
     index.drop(effect.id)
     const groupDir = dirname(effect.dir)
-    if (effect.group && isLeftEmpty(groupDir)) await files.trash(groupDir).catch(() => {})
+    const tell = (error: unknown) => report('An empty group could not be moved to the trash', error)
+    if (effect.group && isLeftEmpty(groupDir)) await files.trash(groupDir).catch(tell)
     return true
   }
 
@@ -138,7 +143,8 @@ export function createFolderActions(deps: {
     if (!dir || effects.some(busy.isInUse)) return false
     try {
       await files.trash(dir)
-    } catch {
+    } catch (error) {
+      report('A group of effects could not be moved to the trash', error)
       return false
     }
     for (const effect of effects) {
@@ -168,7 +174,7 @@ function isLeftEmpty(dir: string): boolean {
   try {
     return readdirSync(dir).every(name => name.startsWith('.'))
   } catch {
-    return false
+    return false // gone, or closed to us
   }
 }
 

@@ -6,6 +6,7 @@ import { PICTURE_TYPES } from '../../../../shared/pictureTypes'
 import { fileResponse, notFound } from '../../../shell/fileResponse'
 import type { RyAnswer, RyRequest } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
+import { reportUnless } from '../../base/report'
 import { isInside } from '../../projects/projectFolders'
 import { exposeTemplate } from './exposeTemplate'
 import type { Effect } from './scanEffects'
@@ -47,8 +48,9 @@ export function createGalleryResponse(deps: {
       const text = area === 'live' && rest.length === 1 ? await pageText(rest[0]!, file) : null
       if (text === null) return { ...answer, headers }
       return { status: 200, headers: { 'content-type': type, 'cache-control': 'no-cache' }, body: text }
-    } catch {
-      return notFound // it went away between the looks
+    } catch (error) {
+      reportUnless('gone', 'A file of an effect could not be served', error)
+      return notFound
     }
   }
 
@@ -71,6 +73,6 @@ function decoded(path: string): string[] | null {
   try {
     return path.split('/').filter(Boolean).map(decodeURIComponent)
   } catch {
-    return null
+    return null // no address that we made
   }
 }

@@ -12,6 +12,7 @@ import {
   INVALID_META,
   metaOf,
 } from '../../../../shared/effectFormat'
+import { report, reportUnless } from '../../base/report'
 import { effectsDir } from '../../projects/projectFolders'
 import { CONTENT, EFFECT_META, isEffectFolder, newId, TEMPLATE, writeEffectMeta } from './effectFiles'
 import type { EffectReader } from './effectTexts'
@@ -72,7 +73,8 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
       writeEffectMeta(dir, { lumaquill: 1, id, origin: blank.origin, base } satisfies EffectMeta)
       pointPlayer(dir, id)
       return { ...place, id, ...blank, base }
-    } catch {
+    } catch (error) {
+      report('An effect could not be given an identity', error)
       return null // the next scan tries again
     }
   }
@@ -93,7 +95,8 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
       } satisfies EffectMeta)
       pointPlayer(dir, id)
       return { ...effect, id, origin, unfinished: false, unsaved: false }
-    } catch {
+    } catch (error) {
+      report('The copy of an effect could not be given an identity', error)
       return null
     }
   }
@@ -141,7 +144,8 @@ function foldersIn(parent: string): string[] {
       .filter(entry => entry.isDirectory() && !entry.name.startsWith('.'))
       .map(entry => join(parent, entry.name))
       .sort()
-  } catch {
-    return [] // gone since it was listed
+  } catch (error) {
+    reportUnless('gone', 'A folder of the effect library could not be read', error)
+    return []
   }
 }

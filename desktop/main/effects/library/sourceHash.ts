@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type Dirent, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { reportUnless } from '../../base/report'
 import { isUnfinished } from '../../base/wholeFile'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
 
@@ -22,7 +23,8 @@ export function sourceFiles(folder: string): string[] {
     let entries: Dirent[]
     try {
       entries = readdirSync(join(folder, inside), { withFileTypes: true })
-    } catch {
+    } catch (error) {
+      reportUnless('gone', 'A folder of an effect could not be read', error)
       return
     }
     for (const entry of entries) {

@@ -12,6 +12,7 @@ import { systemTar } from '../../../../shared/node/platform'
 import type { GalleryAnswer } from '../../../bridge/effects'
 import { CANCELLED, throwIfCancelled } from '../../base/cancelling'
 import { readJson } from '../../base/jsonFiles'
+import { report } from '../../base/report'
 import type { CallServer, ServerFile } from '../../base/serverCall'
 import { run } from '../../media/ffmpeg'
 import type { BusyMarks } from '../library/busyMarks'
@@ -57,7 +58,9 @@ export function createDownloads(deps: DownloadDeps) {
       return { ok: true, id: installed.id }
     } catch (error) {
       if (stop.signal.aborted) return { ok: false, error: CANCELLED }
-      return { ok: false, error: error instanceof Refused ? error.message : 'broken' }
+      if (error instanceof Refused) return { ok: false, error: error.message }
+      report('An effect could not be downloaded', error)
+      return { ok: false, error: 'broken' }
     } finally {
       downloads.delete(id)
       await rm(work, { recursive: true, force: true }).catch(() => {}) // the next start clears it

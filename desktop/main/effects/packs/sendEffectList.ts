@@ -1,3 +1,4 @@
+import { report } from '../../base/report'
 import type { CallServer } from '../../base/serverCall'
 
 const QUIET_MS = 1500
@@ -30,7 +31,9 @@ export function createEffectListSending({
       if (text === accepted) return
       clearTimeout(timer)
       timer = setTimeout(() => {
-        line = line.then(() => send(who, effects, text)).catch(() => {}) // sent again with the next listing
+        // Sent again with the next listing.
+        const tell = (error: unknown) => report('The list of effects could not be sent', error)
+        line = line.then(() => send(who, effects, text)).catch(tell)
       }, quietMs)
     },
     close: () => clearTimeout(timer),

@@ -12,6 +12,7 @@ import { IS_WINDOWS, systemTar } from '../../../../shared/node/platform'
 import type { ServerAnswer } from '../../../bridge/account'
 import type { EffectView } from '../../../bridge/effects'
 import { throwIfCancelled } from '../../base/cancelling'
+import { report } from '../../base/report'
 import type { CallServer, UploadServer } from '../../base/serverCall'
 import type { RunnerContext } from '../../jobs/exportQueue'
 import { run } from '../../media/ffmpeg'
@@ -63,7 +64,9 @@ export function createUploads(deps: {
     try {
       return { ok: true, id: effect.id, created: await upload(effect, work, signal, step) }
     } catch (error) {
-      return { ok: false, error: error instanceof Refused ? error.message : 'failed' }
+      if (error instanceof Refused) return { ok: false, error: error.message }
+      report('An effect could not be uploaded', error)
+      return { ok: false, error: 'failed' }
     } finally {
       busy.uploading.delete(effect.id)
       await rm(work, { recursive: true, force: true }).catch(() => {}) // the next start clears it
