@@ -69,7 +69,7 @@ const FLOORS: Record<string, string[]> = {
     'projects',
     'settings',
     'admin sign-in',
-    'frame',
+    'layout',
     '.',
   ],
 }

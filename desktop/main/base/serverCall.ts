@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../../../shared/narrow'
 import type { ServerAnswer } from '../../bridge/account'
 
-// How the subjects below the frame reach the server: start.ts hands them these, none builds requests of its own.
+// How every subject reaches the server: start.ts hands them these, none builds requests of its own.
 export type CallServer = (
   method: string,
   path: string,

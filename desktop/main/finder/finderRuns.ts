@@ -1,4 +1,4 @@
-// The frame of every finder run: one run a project at a time, its report, its progress, its cancel, and what its
+// What every finder run has in common: one run a project at a time, its report, its progress, its cancel, and what its
 // failures answer. The video's two steps and the picture finder run inside it.
 
 import { asString, messageOf } from '../../../shared/narrow'
@@ -134,7 +134,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
   /** Answers what the server said when it could not be told of the project. */
   const register = (id: string, signal: AbortSignal) => orCancelled(projects.register(id), signal)
 
-  /** The frame of a first step. */
+  /** The run of a first step. */
   const finding = (id: string, page: PageId, work: (context: FindingContext) => Promise<ServerAnswer>) => {
     const openTask = () =>
       reports.openTask({ kind: 'get', projectId: id, projectName: projects.nameOfProject(id) })

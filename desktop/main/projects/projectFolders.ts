@@ -192,7 +192,7 @@ export async function leftovers(root: string, from?: string[]): Promise<string[]
   function take(folder: string): boolean {
     if (taken.has(folder)) return true
     if (!isInside(root, folder) || kept.includes(folder)) return false
-    if (closed.some(library => isInside(library, folder))) return false
+    if (closed.some(dir => isInside(dir, folder))) return false
     try {
       if (!lstatSync(folder).isDirectory()) return false // what a link leads to is not the root's
       // Read here: a folder that cannot be read is anything but empty.

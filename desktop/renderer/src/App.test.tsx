@@ -7,7 +7,7 @@ import { KEPT, writeKept } from './state/kept'
 import { forgetMember } from './state/member'
 import { fakeBridge, show } from './state/testPage'
 
-vi.mock('./frame/Shell', () => ({ Shell: () => 'shell' }))
+vi.mock('./layout/Shell', () => ({ Shell: () => 'shell' }))
 vi.mock('./sign-in/Login', () => ({ Login: () => 'sign-in' }))
 const { App } = await import('./App')
 

@@ -1,6 +1,6 @@
 // The root of the page: settles preferences and member once, then shows the sign-in screen or the shell.
 import { useEffect } from 'react'
-import { Shell } from './frame/Shell'
+import { Shell } from './layout/Shell'
 import { Login } from './sign-in/Login'
 import { getState, setState, useStore } from './state/appState'
 import { bridge } from './state/bridge'

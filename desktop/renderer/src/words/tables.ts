@@ -3,15 +3,15 @@ import { isWindows } from '../lib/platform'
 import * as chat from './chat'
 import * as failures from './failures'
 import * as folder from './folder'
-import * as frame from './frame'
 import * as gallery from './gallery'
+import * as layout from './layout'
 import * as pictures from './pictures'
 import * as projects from './projects'
 import { forWindows, WINDOWS_RULES } from './say'
 import * as tasks from './tasks'
 
 export const en = {
-  ...frame.en,
+  ...layout.en,
   failures: failures.en,
   ...projects.en,
   ...pictures.en,
@@ -23,7 +23,7 @@ export const en = {
 export type Strings = typeof en
 
 export const zh: Strings = {
-  ...frame.zh,
+  ...layout.zh,
   failures: failures.zh,
   ...projects.zh,
   ...pictures.zh,

@@ -1,4 +1,4 @@
-// The frame of the project screens: what is looked at, with its details beside it. In a narrow window the details
+// The layout of the project screens: what is looked at, with its details beside it. In a narrow window the details
 // follow underneath, all of it scrolls, and only the actions stay in sight.
 import type { ReactNode } from 'react'
 

@@ -1,4 +1,4 @@
-// The frame of the window while a member is signed in: sidebar, page and chat, side by side.
+// The layout of the window while a member is signed in: sidebar, page and chat, side by side.
 import { useEffect, useRef } from 'react'
 import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
 import { AdminPage } from '../admin/AdminPage'
@@ -32,8 +32,8 @@ export function Shell() {
   const sidebarOpen = useStore(state => state.sidebarOpen)
   const chatOpen = useStore(state => state.chatOpen)
   const { sidebar, chat } = useColumns({ sidebarOpen, chatOpen })
-  const frame = useRef<HTMLDivElement>(null)
-  useFlip(frame, sidebarOpen, { selector: '[data-shift]', size: false })
+  const columns = useRef<HTMLDivElement>(null)
+  useFlip(columns, sidebarOpen, { selector: '[data-shift]', size: false })
   useShortcuts()
 
   useEffect(() => {
@@ -54,7 +54,7 @@ export function Shell() {
   }, [])
 
   return (
-    <div ref={frame} className="flex h-full overflow-hidden">
+    <div ref={columns} className="flex h-full overflow-hidden">
       <ConfirmHost />
       <DropAnywhere />
       <HowtoLayer />

@@ -1,4 +1,4 @@
-// The page frame: sign-in, shell, sidebar, settings, credits, updates and help.
+// What stands around every page: sign-in, shell, sidebar, settings, credits, updates and help.
 import { say } from './say'
 
 /** The server that the developers' deploy updates. */
