@@ -2,8 +2,9 @@
 
 import sharp from 'sharp'
 import { colourGap, type Rgb } from '../eyes/colours'
+import { connected } from '../eyes/pieces'
 import type { Raster } from '../eyes/raster'
-import type { PixelBox } from './letterLook'
+import { boxOf, type PixelBox } from './letterLook'
 
 export type Sticker = {
   png: Buffer
@@ -29,8 +30,8 @@ export async function cutSticker(picture: Raster, empties: readonly Raster[]): P
     if (empties.every(empty => colourGap(seen, colourAt(empty, pixel)) > changed)) mask[pixel] = 1
   }
   const solid = filled(closed(mask, widthPx, heightPx), widthPx, heightPx)
-  const kept = largest(solid, widthPx, heightPx)
-  const box = boxAround(kept, widthPx)
+  const kept = largest(solid, widthPx)
+  const box = boxOf(kept, widthPx, 1)
   if (!box || (box.right - box.left) * (box.bottom - box.top) < 64) return null
   const touches = [box.left <= 0, box.top <= 0, box.right >= widthPx, box.bottom >= heightPx].filter(Boolean)
   // Everything has changed: the film has moved on behind it.
@@ -145,43 +146,10 @@ function filled(mask: Uint8Array, width: number, height: number): Uint8Array {
 }
 
 /** The largest piece, with those that are large enough beside it to belong to it. */
-function largest(mask: Uint8Array, width: number, height: number): Uint8Array {
-  const taken = new Uint8Array(mask.length)
-  const pieces: number[][] = []
-  for (let start = 0; start < mask.length; start++) {
-    if (!mask[start] || taken[start]) continue
-    const piece = [start]
-    taken[start] = 1
-    for (const pixel of piece) {
-      const [x, y] = [pixel % width, Math.floor(pixel / width)]
-      for (const other of [
-        x > 0 ? pixel - 1 : -1,
-        x + 1 < width ? pixel + 1 : -1,
-        y > 0 ? pixel - width : -1,
-        y + 1 < height ? pixel + width : -1,
-      ]) {
-        if (other < 0 || !mask[other] || taken[other]) continue
-        taken[other] = 1
-        piece.push(other)
-      }
-    }
-    pieces.push(piece)
-  }
+function largest(mask: Uint8Array, width: number): Uint8Array {
+  const pieces = connected(mask.length, width, pixel => mask[pixel] !== 0)
   const most = Math.max(0, ...pieces.map(piece => piece.length))
   const result = new Uint8Array(mask.length)
   for (const piece of pieces) if (piece.length > most * 0.12) for (const pixel of piece) result[pixel] = 1
   return result
-}
-
-function boxAround(mask: Uint8Array, width: number): PixelBox | null {
-  const box = { left: width, top: Number.POSITIVE_INFINITY, right: 0, bottom: 0 }
-  for (let pixel = 0; pixel < mask.length; pixel++) {
-    if (!mask[pixel]) continue
-    const [x, y] = [pixel % width, Math.floor(pixel / width)]
-    box.left = Math.min(box.left, x)
-    box.right = Math.max(box.right, x + 1)
-    box.top = Math.min(box.top, y)
-    box.bottom = y + 1
-  }
-  return box.right > 0 ? box : null
 }

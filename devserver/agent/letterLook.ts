@@ -266,10 +266,11 @@ function shadowOf({ picture, empty, size }: Letters, distance: Float32Array, str
   }
 }
 
-export function boxOf(mask: Uint8Array, width: number): PixelBox | null {
+/** Around the pixels that are covered by at least so much. */
+export function boxOf(mask: Uint8Array, width: number, least = 100): PixelBox | null {
   const box = { left: width, top: Number.POSITIVE_INFINITY, right: 0, bottom: 0 }
   for (let pixel = 0; pixel < mask.length; pixel++) {
-    if (mask[pixel]! < 100) continue
+    if (mask[pixel]! < least) continue
     const [x, y] = [pixel % width, Math.floor(pixel / width)]
     box.left = Math.min(box.left, x)
     box.right = Math.max(box.right, x + 1)

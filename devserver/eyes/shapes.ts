@@ -2,6 +2,7 @@
 // go at once. People and light do not, and what a sticker uncovers when it goes was there before.
 
 import type { Rgb } from './colours'
+import { connected } from './pieces'
 import { type Box, overlap, type Raster } from './raster'
 
 export type Shape = { first: number; last: number; box: Box; ink: Rgb }
@@ -98,25 +99,8 @@ function appearing(stills: Raster[], at: number): Blob[] {
   if (changed > widthPx * heightPx * 0.6) return []
 
   const isFull = (cell: number) => cells[cell]!.length > cellPx * cellPx * 0.3
-  const taken = new Uint8Array(cells.length)
   const blobs: Blob[] = []
-  for (let start = 0; start < cells.length; start++) {
-    if (taken[start] || !isFull(start)) continue
-    const group = [start]
-    taken[start] = 1
-    for (const cell of group) {
-      const x = cell % columns
-      for (const other of [
-        cell - columns,
-        cell + columns,
-        x > 0 ? cell - 1 : -1,
-        x < columns - 1 ? cell + 1 : -1,
-      ]) {
-        if (other < 0 || other >= cells.length || taken[other] || !isFull(other)) continue
-        taken[other] = 1
-        group.push(other)
-      }
-    }
+  for (const group of connected(cells.length, columns, isFull)) {
     const share = group.length / cells.length
     if (share < smallest || share > largest) continue
     const marks = group.flatMap(cell => cells[cell]!)

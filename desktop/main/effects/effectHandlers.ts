@@ -1,5 +1,5 @@
 import { asList, asString } from '../../../shared/narrow'
-import type { CallName, Handlers, Push } from '../../bridge/contract'
+import type { Handlers, Push } from '../../bridge/contract'
 import type { QueueAnswer } from '../../bridge/exports'
 import type { ExportMeta, ExportQueue } from '../jobs/exportQueue'
 import type { Effects } from './createEffects'

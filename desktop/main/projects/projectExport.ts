@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import type { Cue } from '../../../shared/effectFormat'
-import { asString, isNumber, isRecord, messageOf } from '../../../shared/narrow'
+import { asString, isNumber, isRecord } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import { failureText } from '../base/cancelling'
@@ -35,6 +35,14 @@ import { PRORES_4444, REC709 } from '../media/prores'
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
 export type EffectTrack = { width: number; height: number; fps: number; duration: number }
+/** Writes every frame of the track as an RGBA PNG of the track's size. */
+export type DrawEffectTrack = (
+  effects: readonly TrackEffect[],
+  track: EffectTrack,
+  write: WriteFrame,
+  onProgress: (fraction: number) => void,
+  signal: AbortSignal,
+) => Promise<void>
 
 export type ProjectExportDeps = {
   videoPathOf: (projectId: string) => string | null
@@ -42,14 +50,7 @@ export type ProjectExportDeps = {
   workDir: (projectId: string) => string
   fontOfExport: (projectId: string, language: NamesLanguage, targetDir: string) => Promise<CaptionFont>
   isTrackEffect: (value: unknown) => value is TrackEffect
-  /** Writes every frame of the track as an RGBA PNG of the track's size. */
-  drawEffectTrack: (
-    effects: TrackEffect[],
-    track: EffectTrack,
-    write: WriteFrame,
-    onProgress: (fraction: number) => void,
-    signal: AbortSignal,
-  ) => Promise<void>
+  drawEffectTrack: DrawEffectTrack
   exportedEffect: (pack: string) => ExportFacts['effects'][number]
 }
 type ExportContext = Pick<RunnerContext, 'signal' | 'progress' | 'exported'>

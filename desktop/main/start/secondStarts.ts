@@ -1,4 +1,3 @@
-import { messageOf } from '../../../shared/narrow'
 import { linkIn } from '../account/webSignIn'
 import { report } from '../base/report'
 import type { Services } from './services'

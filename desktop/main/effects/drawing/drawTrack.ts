@@ -5,8 +5,7 @@ import { type Cue, EFFECT_ID, isCue } from '../../../../shared/effectFormat'
 import { isNumber, isRecord } from '../../../../shared/narrow'
 import type { RgbaImage } from '../../../shell/shell'
 import { throwIfCancelled } from '../../base/cancelling'
-import type { WriteFrame } from '../../media/ffmpeg'
-import type { EffectTrack, TrackEffect } from '../../projects/projectExport'
+import type { DrawEffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
 import type { Effect } from '../library/scanEffects'
 import { drawInOrder } from './drawInOrder'
@@ -33,14 +32,8 @@ export function createTrackDrawing(deps: {
   whyNoPlayer: (effect: Effect) => Promise<string | null>
   openStage: OpenStage
   busy: Pick<BusyMarks, 'downloads' | 'markTrack'>
-}) {
-  return async function drawEffectTrack(
-    given: readonly TrackEffect[],
-    { width, height, fps, duration }: EffectTrack,
-    write: WriteFrame,
-    onProgress: (fraction: number) => void,
-    signal: AbortSignal,
-  ): Promise<void> {
+}): DrawEffectTrack {
+  return async function drawEffectTrack(given, { width, height, fps, duration }, write, onProgress, signal) {
     const packs = [...new Set(given.map(effect => effect.pack))]
     const installed = new Map(packs.map(pack => [pack, deps.find(pack)]))
     if (packs.some(pack => !installed.get(pack) || deps.busy.downloads.has(pack))) {

@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
-import { asList, isNumber, isRecord, messageOf } from '../../../../shared/narrow'
+import { asList, isNumber, isRecord } from '../../../../shared/narrow'
 import { CANCELLED, failureText, throwIfCancelled } from '../../base/cancelling'
 import { freeDir, safeName } from '../../base/safeName'
 import { wholeFile } from '../../base/wholeFile'
@@ -13,7 +13,7 @@ import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/ex
 import type { ExportFacts } from '../../jobs/records'
 import { pipeToFfmpeg, type WriteFrame } from '../../media/ffmpeg'
 import { PRORES_4444, REC709 } from '../../media/prores'
-import type { EffectTrack, TrackEffect } from '../../projects/projectExport'
+import type { DrawEffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
 import {
   canvasOf,
@@ -76,13 +76,7 @@ export function createExports(deps: {
   whyNoPlayer: (effect: Effect) => Promise<string | null>
   openStage: OpenStage
   busy: Pick<BusyMarks, 'takeExport' | 'exporting'>
-  drawEffectTrack: (
-    effects: TrackEffect[],
-    track: EffectTrack,
-    write: WriteFrame,
-    onProgress: (fraction: number) => void,
-    signal: AbortSignal,
-  ) => Promise<void>
+  drawEffectTrack: DrawEffectTrack
   downloadsDir: () => string
 }) {
   const { find, readTexts, busy } = deps

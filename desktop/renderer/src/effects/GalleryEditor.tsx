@@ -1,6 +1,6 @@
 // Changes the texts of one type of an effect, and exports it. What is typed shows at once; until it is saved it stays
 // with the page, also while another effect is open.
-import { FolderOpen, Layers, LoaderCircle } from 'lucide-react'
+import { FolderOpen, Layers } from 'lucide-react'
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import type { Cue } from '../../../../shared/effectFormat'
@@ -9,13 +9,13 @@ import type { ExportKind } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import { Input } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'
-import { percentUnderWay } from '../lib/percent'
 import { mod, modKey } from '../lib/platform'
 import { sameCue, type TextField, type Typed, textFields, withTyped } from '../player/cueText'
 import { EffectLayout, EffectPlayer } from '../player/EffectPlayer'
 import { canvasRatio, cueForAsset, galleryUrl, IMAGE } from '../player/pack'
 import type { PackFiles } from '../player/packFiles'
 import { bridge, ryAddress } from '../state/bridge'
+import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
 import { GalleryDetail } from './GalleryDetail'
@@ -229,12 +229,7 @@ export function GalleryEditor(
                 disabled={working}
                 onClick={() => void run(exportAs('video'))}
               >
-                {exporting?.state === 'running' && <LoaderCircle className="animate-spin" />}
-                {!exporting && gallery.exportProres}
-                {exporting &&
-                  (exporting.state === 'running'
-                    ? gallery.exporting(percentUnderWay(exporting.progress))
-                    : t.exports.queued)}
+                <ExportLabel exporting={exporting} idle={gallery.exportProres} />
               </Button>
               <ShowOutputButton project={project} />
             </div>

@@ -3,7 +3,6 @@ import {
   ChevronLeft,
   CloudUpload,
   Copy,
-  Ellipsis,
   FolderOpen,
   LoaderCircle,
   MapPin,
@@ -13,13 +12,13 @@ import {
   X,
 } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
+import { MoreTrigger } from '../components/MoreTrigger'
 import { Button } from '../components/ui/button'
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
-  DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { RenameField } from '../components/ui/renameField'
 import { aiItemAttrs } from '../lib/aiItem'
@@ -136,15 +135,11 @@ function MoreMenu({
   actions: Actions
   onRename: () => void
 }) {
-  const { gallery, more } = useStrings()
+  const { gallery } = useStrings()
   const renames = useRef(false)
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="icon-xs" data-ui-id="gallery-more" aria-label={more} title={more}>
-          <Ellipsis />
-        </Button>
-      </DropdownMenuTrigger>
+      <MoreTrigger uiId="gallery-more" />
       <DropdownMenuContent
         align="end"
         onCloseAutoFocus={event => {

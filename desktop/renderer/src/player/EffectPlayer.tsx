@@ -3,8 +3,9 @@ import { createContext, type ReactNode, useContext, useEffect, useState } from '
 import { cn } from '../../../../kits/cn'
 import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
-import { useFilmClock, useFilmClockState } from './clock'
+import { type FilmClock, useFilmClock, useFilmClockState } from './clock'
 import { EffectOverlay, type LiveEffect } from './EffectOverlay'
+import type { FilmPane } from './FilmPane'
 import { FilmPlayer } from './FilmPlayer'
 import { tap } from './picks'
 
@@ -15,7 +16,7 @@ export const EffectLayoutStacked = createContext(false)
  * How a player stands in the layout. In the narrow column a tall effect would push everything else out of sight, and
  * who types a text wants to see it change.
  */
-export const playerFit = (stacked: boolean) =>
+const playerFit = (stacked: boolean) =>
   stacked ? ({ fit: 'width', tallest: 'max(240px, 52cqh)' } as const) : ({ fit: 'box' } as const)
 
 const SHORTEST_SECONDS = 0.1
@@ -31,8 +32,6 @@ export function EffectPlayer(props: {
   ratio: number
 }) {
   const { clip, live, still, ratio } = props
-  const { gallery } = useStrings()
-  const stacked = useContext(EffectLayoutStacked)
   const clock = useFilmClockState(useFilmClock(30))
   const [drawn, setDrawn] = useState(false)
   const waits = Boolean(live && still && !drawn)
@@ -79,23 +78,30 @@ export function EffectPlayer(props: {
     picture
   )
   return (
-    <FilmPlayer
+    <EffectFilm
       clock={clock}
-      uiId="gallery-effect"
       ratio={ratio}
+      pane={{ layers: clip ? [clip] : [], drawn: Boolean(live), overlay, ...(live && { onTap: tap }) }}
+    />
+  )
+}
+
+/** An effect on the checkers of a transparent picture, in the size that the layout leaves it. */
+export function EffectFilm(props: {
+  clock: FilmClock
+  ratio: number
+  pane: Pick<FilmPane, 'layers' | 'drawn' | 'overlay' | 'onTap'>
+}) {
+  const { gallery } = useStrings()
+  const stacked = useContext(EffectLayoutStacked)
+  return (
+    <FilmPlayer
+      clock={props.clock}
+      uiId="gallery-effect"
+      ratio={props.ratio}
       {...playerFit(stacked)}
       sound={false}
-      panes={[
-        {
-          id: 'effect',
-          checker: true,
-          layers: clip ? [clip] : [],
-          drawn: Boolean(live),
-          overlay,
-          empty: gallery.noPreview,
-          ...(live && { onTap: tap }),
-        },
-      ]}
+      panes={[{ id: 'effect', checker: true, empty: gallery.noPreview, ...props.pane }]}
     />
   )
 }

@@ -1,7 +1,6 @@
 // Small facts of a project: marks that outlive the page, and the addresses of its media and stills.
 import { isNumber, isRecord } from '../../../../shared/narrow'
 import { PICTURE_FILE } from '../../../../shared/pictureTypes'
-import type { ExportTask } from '../../../bridge/exports'
 import type { FoundSegments, Span } from '../../../bridge/found'
 import type { Project } from '../../../bridge/projects'
 import type { GetHubResult } from '../../../bridge/videoResult'

@@ -1,6 +1,4 @@
-// A subtitle effect plays over every line of one file, which is listed beside it.
-import { LoaderCircle } from 'lucide-react'
-import { memo, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import { lineAt, type SubtitleLine, srtTime } from '../../../../shared/subtitles'
@@ -9,14 +7,13 @@ import type { SubtitlesImport } from '../../../bridge/subtitles'
 import { Button } from '../components/ui/button'
 import { GalleryDetail } from '../effects/GalleryDetail'
 import { type EditorProps, ShowOutputButton } from '../effects/GalleryEditor'
-import { percentUnderWay } from '../lib/percent'
 import { clockWhole } from '../lib/times'
 import { useFilmClock, useFilmClockState } from '../player/clock'
 import { EffectOverlay } from '../player/EffectOverlay'
-import { EffectLayout, EffectLayoutStacked, playerFit } from '../player/EffectPlayer'
-import { FilmPlayer } from '../player/FilmPlayer'
+import { EffectFilm, EffectLayout } from '../player/EffectPlayer'
 import { canvasRatio } from '../player/pack'
 import { bridge } from '../state/bridge'
+import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
 import { cueOf, importSubtitles, resetSubtitles, useSubtitles } from './store'
@@ -36,7 +33,6 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
   const { template, cues, version } = files
   const t = useStrings()
   const { srt } = t.gallery
-  const stacked = useContext(EffectLayoutStacked)
   const { name, lines, length } = useSubtitles()
   const clock = useFilmClockState(useFilmClock(30))
   const [now, setNow] = useState({ index: 0, inside: false })
@@ -78,33 +74,25 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
 
   const stage =
     cue && line ? (
-      <FilmPlayer
+      <EffectFilm
         clock={clock}
-        uiId="gallery-effect"
         ratio={ratio}
-        {...playerFit(stacked)}
-        sound={false}
-        panes={[
-          {
-            id: 'effect',
-            checker: true,
-            layers: [],
-            drawn: true,
-            empty: t.gallery.noPreview,
-            overlay: (
-              <EffectOverlay
-                pack={project}
-                version={version}
-                cue={cue}
-                ratio={ratio}
-                clock={clock}
-                offset={line.start}
-                hidden={!now.inside}
-                uiId="gallery-live-player"
-              />
-            ),
-          },
-        ]}
+        pane={{
+          layers: [],
+          drawn: true,
+          overlay: (
+            <EffectOverlay
+              pack={project}
+              version={version}
+              cue={cue}
+              ratio={ratio}
+              clock={clock}
+              offset={line.start}
+              hidden={!now.inside}
+              uiId="gallery-live-player"
+            />
+          ),
+        }}
       />
     ) : (
       <p className="py-8 text-center text-muted-foreground">{srt.noSample}</p>
@@ -152,12 +140,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
               disabled={!sample || exporting !== null}
               onClick={() => void exportAll()}
             >
-              {exporting?.state === 'running' && <LoaderCircle className="animate-spin" />}
-              {!exporting && srt.exportAll}
-              {exporting &&
-                (exporting.state === 'running'
-                  ? t.gallery.exporting(percentUnderWay(exporting.progress))
-                  : t.exports.queued)}
+              <ExportLabel exporting={exporting} idle={srt.exportAll} />
             </Button>
             {exporting && (
               <Button

@@ -1,16 +1,15 @@
-import { Ellipsis, Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
+import { Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
 import { useRef } from 'react'
 import { toast } from 'sonner'
 import type { Project } from '../../../../bridge/projects'
 import { storedAi } from '../../ai/chatAi'
-import { Button } from '../../components/ui/button'
+import { MoreTrigger } from '../../components/MoreTrigger'
 import { confirmAsk } from '../../components/ui/confirm'
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
-  DropdownMenuTrigger,
 } from '../../components/ui/dropdownMenu'
 import { getState, openProject, openTab, setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'
@@ -19,7 +18,7 @@ import { setAgain, useProjectLocal } from '../../state/projects'
 import { makeTasksOf } from '../../tasks/estimate'
 import { isActive, useExports } from '../../tasks/exports'
 import { TaskIdItem } from '../../tasks/TaskIdItem'
-import { useFailureOf, useStrings } from '../../words/useStrings'
+import { useFailureOf } from '../../words/useStrings'
 import { removeProject, runProject } from './finderCalls'
 import { useProjectStrings } from './runFailure'
 
@@ -30,22 +29,10 @@ export function ProjectMenu(props: {
   align?: 'start' | 'end'
 }) {
   const { project, uiId = 'project-more', className, align = 'end' } = props
-  const { more } = useStrings()
   const renames = useRef(false)
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          data-ui-id={uiId}
-          aria-label={more}
-          title={more}
-          className={className}
-        >
-          <Ellipsis />
-        </Button>
-      </DropdownMenuTrigger>
+      <MoreTrigger uiId={uiId} className={className} />
       <DropdownMenuContent
         align={align}
         className="min-w-48"

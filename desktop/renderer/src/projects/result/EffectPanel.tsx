@@ -1,6 +1,6 @@
 // Beside the players: what the member has picked, how its making goes, and every value of it that can go into the
 // chat.
-import { ArrowRight, Ellipsis, RotateCw } from 'lucide-react'
+import { ArrowRight, RotateCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import { cn } from '../../../../../kits/cn'
@@ -10,18 +10,13 @@ import type { Project } from '../../../../bridge/projects'
 import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
 import { FIND_PICTURE, MAKE, makeCourse } from '../../art/courses'
 import { Recipe } from '../../art/Recipe'
+import { MoreTrigger } from '../../components/MoreTrigger'
 import { Button } from '../../components/ui/button'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuTrigger,
-} from '../../components/ui/dropdownMenu'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../components/ui/dropdownMenu'
 import { showPack } from '../../gallery/store'
 import { bridge } from '../../state/bridge'
 import { isActive } from '../../tasks/exports'
 import { TaskIdItem } from '../../tasks/TaskIdItem'
-import { useStrings } from '../../words/useStrings'
 import { useProjectStrings } from '../list/runFailure'
 import { EffectFacts, ElementFacts } from '../stage/Facts'
 import type { DetailRow } from './detailRows'
@@ -165,21 +160,9 @@ function Making({ task, isElement }: { task: ExportTask; isElement: boolean }) {
 
 function TypeMenu(props: { view: StyleView; taskId: string | null; children?: ReactNode }) {
   const { view, taskId, children } = props
-  const { more } = useStrings()
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          data-ui-id="effect-more"
-          aria-label={more}
-          title={more}
-          className="-my-0.5 -mr-1.5"
-        >
-          <Ellipsis />
-        </Button>
-      </DropdownMenuTrigger>
+      <MoreTrigger uiId="effect-more" className="-my-0.5 -mr-1.5" />
       <DropdownMenuContent align="end" className="min-w-48">
         {children}
         {taskId && <TaskIdItem id={taskId} part={partOf(view.style.id)} />}
