@@ -175,6 +175,6 @@ function filesIn(folder: string): Dirent[] {
   try {
     return readdirSync(join(folder, 'files'), { withFileTypes: true })
   } catch {
-    return []
+    return [] // it kept no copies
   }
 }

@@ -106,37 +106,26 @@ export function createExportQueue(deps: ExportQueueDeps) {
     return await runner(args, context)
   }
 
-  function contextOf({ id, taskId, taskPart, own, member }: ExportTask, run: Run, span: TaskSpan) {
+  function contextOf(task: ExportTask, run: Run, span: TaskSpan): RunnerContext {
+    const { id, taskId, taskPart, own, member } = task
     // A runner's late word must not reach the task once it has ended or runs anew.
     const update = (patch: Partial<ExportTask>, show: () => void) => {
       if (running.get(id) !== run) return
       list.change(id, patch)
       show()
     }
-    let lastThousandth = -1
-    const context: RunnerContext = {
+    return {
       task: id,
       span,
       taskId,
       taskPart,
       signal: run.stop.signal,
-      progress(fraction) {
-        const thousandth = Math.floor(fraction * 1000)
-        if (Number.isNaN(thousandth) || thousandth === lastThousandth) return
-        lastThousandth = thousandth
-        update({ progress: Math.min(1, Math.max(0, fraction)) }, list.tell)
-      },
-      part(at, of) {
-        lastThousandth = -1
-        update({ part: { at, of }, progress: 0 }, list.tell)
-      },
-      step: name => update({ step: name }, list.tell),
+      ...progressOf(patch => update(patch, list.tell)),
       made: (effect, path) => update({ effect, path }, list.save),
       exported(facts) {
         if (!own) recordExport(member, facts)
       },
     }
-    return context
   }
 
   function end(task: ExportTask, run: Run, span: TaskSpan, answer: RunnerAnswer, lang: ExportStart['lang']) {
@@ -271,3 +260,21 @@ const queuedFields = (member: string | null) => ({
   skipped: [],
   member,
 })
+
+/** Windows hear of progress a thousand times at most, however often a runner tells of it. */
+function progressOf(show: (patch: Partial<ExportTask>) => void) {
+  let lastThousandth = -1
+  return {
+    progress(fraction: number) {
+      const thousandth = Math.floor(fraction * 1000)
+      if (Number.isNaN(thousandth) || thousandth === lastThousandth) return
+      lastThousandth = thousandth
+      show({ progress: Math.min(1, Math.max(0, fraction)) })
+    },
+    part(at: number, of: number) {
+      lastThousandth = -1
+      show({ part: { at, of }, progress: 0 })
+    },
+    step: (name: string) => show({ step: name }),
+  }
+}

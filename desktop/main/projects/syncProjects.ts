@@ -1,30 +1,19 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, mkdirSync } from 'node:fs'
+import { basename } from 'node:path'
 import { asString, isNumber, isRecord } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub, Project } from '../../bridge/projects'
 import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
+import { createAdoption } from './adoptFolder'
 import { claimFolders } from './claimFolders'
-import {
-  breather,
-  hubAt,
-  hubDir,
-  isHub,
-  leftovers,
-  type ProjectItem,
-  place,
-  RESULT,
-  readMeta,
-  scan,
-  writeMeta,
-} from './projectFolders'
-import { type ProjectEntry, type ProjectStore, readText } from './projectStore'
+import { breather, hubAt, hubDir, isHub, leftovers, type ProjectItem, place, scan } from './projectFolders'
+import type { ProjectEntry, ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
 import { createRegistration } from './registerImports'
 import { createSettling } from './settledFolders'
 import { createNameSync } from './syncNames'
-import { createResultSync, projectPath, type ServerProject, updatedAtOf } from './syncResults'
+import { createResultSync, type ServerProject } from './syncResults'
 
 export type SyncDeps = {
   store: ProjectStore
@@ -52,6 +41,7 @@ export function createSync(deps: SyncDeps) {
   const { syncResult, push, pull } = createResultSync(store, deps.settleMs)
   const syncName = createNameSync()
   const registration = createRegistration({ store, serial, call: caller, onChange })
+  const adopt = createAdoption({ store, probe: deps.probe, push })
   const settling = createSettling(deps.settleMs, () => void reconcile())
   let running: Promise<void> | null = null
   let isAskedAgain = false
@@ -212,38 +202,6 @@ export function createSync(deps: SyncDeps) {
     for (const item of fresh)
       if (await orReport('Taking in a project folder', adopt(call, item))) isChanged = true
     return isChanged
-  }
-
-  /** Makes a project of a folder that the member brought in. */
-  async function adopt(call: CallServer, item: ProjectItem): Promise<boolean> {
-    const { hub } = item.meta
-    const answer = await call('POST', '/api/projects', {
-      hub,
-      name: item.name,
-      folder: item.group,
-      ...(await videoFacts(item)),
-    })
-    const id = isRecord(answer.json.project) && answer.json.project.id
-    if (answer.status !== 200 || !isProjectId(id)) return false
-    try {
-      writeMeta(item.dir, { ...(readMeta(item.dir) ?? item.meta), id })
-    } catch (error) {
-      await call('DELETE', projectPath(id)) // else each pass would make one more
-      throw error
-    }
-    const entry: ProjectEntry = { dir: item.dir, hub, group: item.group, at: updatedAtOf(answer) }
-    entries.set(id, entry)
-    const text = readText(join(item.dir, RESULT))
-    if (text !== null) await push(call, id, entry, text)
-    return true
-  }
-
-  async function videoFacts({ dir, meta: { video } }: ProjectItem) {
-    const file = video && join(dir, video)
-    const size = file ? statSync(file, { throwIfNoEntry: false })?.size : undefined
-    if (!file || size === undefined) return { fileName: null, fileSize: null, duration: null }
-    const facts = await deps.probe(file).catch(() => null) // no video after all: the project shows that itself
-    return { fileName: basename(file), fileSize: size, duration: facts?.duration ?? null }
   }
 
   return {

@@ -109,6 +109,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
 
   return { syncResult, push, pull }
 }
+export type ResultSync = ReturnType<typeof createResultSync>
 
 export function updatedAtOf(answer: ServerAnswer): number | undefined {
   const project: JsonRecord = isRecord(answer.json.project) ? answer.json.project : {}
