@@ -29,7 +29,7 @@ const drafts = new Map<string, Drafts>()
 
 export type EditorProps = {
   /** The effect's id. */
-  project: string
+  effectId: string
   /** Under the Effects folder. */
   folder: string
   files: PackFiles & { template: NonNullable<PackFiles['template']> }
@@ -44,13 +44,13 @@ export function GalleryEditor(
     onSaved: () => Promise<void>
   },
 ) {
-  const { project, folder, files, cls, info, still, onSaved } = props
+  const { effectId, folder, files, cls, info, still, onSaved } = props
   const { template, cues, version } = files
   const t = useStrings()
   const { gallery } = t
   const [chosenId, setChosenId] = useState<string | null>(null)
   const [original, setOriginal] = useState<string | null>(null)
-  const [typed, setTyped] = useState<Drafts>(() => drafts.get(project) ?? {})
+  const [typed, setTyped] = useState<Drafts>(() => drafts.get(effectId) ?? {})
   const [busy, setBusy] = useState(false)
   const [refusal, setRefusal] = useState('')
 
@@ -64,9 +64,9 @@ export function GalleryEditor(
   }
 
   useEffect(() => {
-    if (Object.keys(typed).length > 0) drafts.set(project, typed)
-    else drafts.delete(project)
-  }, [project, typed])
+    if (Object.keys(typed).length > 0) drafts.set(effectId, typed)
+    else drafts.delete(effectId)
+  }, [effectId, typed])
   useEffect(() => {
     // A half typed number or a space at the end changes nothing yet.
     if (document.activeElement?.matches('[data-ui-id^="gallery-field-"]')) return
@@ -89,7 +89,7 @@ export function GalleryEditor(
   const pictures = (type?.module?.assets ?? []).filter(asset => IMAGE.test(asset))
   const ownPicture = saved && pictures.find(asset => cueForAsset(asset, [saved]))
   const pickedAsset = original ?? ownPicture ?? null
-  const exporting = useActiveExport(project, EFFECT_EXPORT)
+  const exporting = useActiveExport(effectId, EFFECT_EXPORT)
   const working = busy || exporting !== null
 
   function pickAsset(asset: string) {
@@ -111,12 +111,12 @@ export function GalleryEditor(
     }
   }
   async function save(cue: Cue) {
-    if (!(await bridge().gallerySave(project, cue))) throw new Error(gallery.saveFailed)
+    if (!(await bridge().gallerySave(effectId, cue))) throw new Error(gallery.saveFailed)
     await onSaved()
   }
   const exportAs = (kind: 'image' | 'video') => async (cue: Cue) => {
     if (changed) await save(cue)
-    const answer = await bridge().galleryExport(project, cue, kind)
+    const answer = await bridge().galleryExport(effectId, cue, kind)
     if (!answer.ok) throw new Error(t.exportFailed + answer.error)
   }
 
@@ -169,7 +169,7 @@ export function GalleryEditor(
         {original && (
           <Original
             key={original}
-            project={project}
+            effectId={effectId}
             asset={original}
             overlay={type?.module?.overlays[original] ?? null}
             ratio={ratio}
@@ -177,7 +177,7 @@ export function GalleryEditor(
         )}
         {!original && shown && (
           <EffectPlayer
-            live={{ pack: project, version, cue: shown, still: template.still }}
+            live={{ pack: effectId, version, cue: shown, still: template.still }}
             still={still}
             ratio={ratio}
           />
@@ -231,7 +231,7 @@ export function GalleryEditor(
               >
                 <ExportLabel exporting={exporting} idle={gallery.exportProres} />
               </Button>
-              <ShowOutputButton project={project} />
+              <ShowOutputButton effectId={effectId} />
             </div>
             {refusal && (
               <p data-ui-id="gallery-actions-refused" className="wrap-anywhere text-failure">
@@ -241,7 +241,7 @@ export function GalleryEditor(
           </div>
         )}
         {info}
-        {type && <GalleryModule project={project} effect={type} picked={pickedAsset} onPick={pickAsset} />}
+        {type && <GalleryModule effectId={effectId} effect={type} picked={pickedAsset} onPick={pickAsset} />}
         {saved && (
           <section>
             <h3 className="font-semibold">{t.detail.title}</h3>
@@ -260,7 +260,7 @@ export function GalleryEditor(
   )
 }
 
-export function ShowOutputButton({ project }: { project: string }) {
+export function ShowOutputButton({ effectId }: { effectId: string }) {
   const { gallery } = useStrings()
   return (
     <Button
@@ -268,7 +268,7 @@ export function ShowOutputButton({ project }: { project: string }) {
       size="sm"
       data-ui-id="gallery-show-output"
       onClick={async () => {
-        if (!(await bridge().galleryShowOutput(project))) toast.error(gallery.noOutput)
+        if (!(await bridge().galleryShowOutput(effectId))) toast.error(gallery.noOutput)
       }}
     >
       <FolderOpen />
@@ -277,13 +277,13 @@ export function ShowOutputButton({ project }: { project: string }) {
   )
 }
 
-function Original(props: { project: string; asset: string; overlay: string | null; ratio: number }) {
-  const { project, asset, overlay, ratio } = props
+function Original(props: { effectId: string; asset: string; overlay: string | null; ratio: number }) {
+  const { effectId, asset, overlay, ratio } = props
   const { gallery } = useStrings()
   const [overlaid, setOverlaid] = useState(false)
   const picture = (path: string, className = '') => (
     <img
-      src={ryAddress(galleryUrl(project, path))}
+      src={ryAddress(galleryUrl(effectId, path))}
       alt=""
       draggable={false}
       className={`absolute inset-0 size-full object-contain ${className}`}

@@ -7,12 +7,12 @@ import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 
 export function GalleryModule(props: {
-  project: string
+  effectId: string
   effect: PackType
   picked: string | null
   onPick: (asset: string) => void
 }) {
-  const { project, effect, picked, onPick } = props
+  const { effectId, effect, picked, onPick } = props
   const { gallery } = useStrings()
   if (!effect.module) return null
   const { name, notes, assets, link, overlays } = effect.module
@@ -44,7 +44,7 @@ export function GalleryModule(props: {
           {assets.map(asset => (
             <Asset
               key={asset}
-              project={project}
+              effectId={effectId}
               asset={asset}
               picked={asset === picked}
               hasOverlay={Object.hasOwn(overlays, asset)}
@@ -58,13 +58,13 @@ export function GalleryModule(props: {
 }
 
 function Asset(props: {
-  project: string
+  effectId: string
   asset: string
   picked: boolean
   hasOverlay: boolean
   onPick: (asset: string) => void
 }) {
-  const { project, asset, picked, hasOverlay, onPick } = props
+  const { effectId, asset, picked, hasOverlay, onPick } = props
   const { gallery } = useStrings()
   const content = (
     <>
@@ -76,7 +76,7 @@ function Asset(props: {
           )}
         >
           <img
-            src={ryAddress(galleryUrl(project, asset))}
+            src={ryAddress(galleryUrl(effectId, asset))}
             alt=""
             loading="lazy"
             draggable={false}

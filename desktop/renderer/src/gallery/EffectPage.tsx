@@ -31,7 +31,7 @@ export function EffectPage(props: EffectPageProps) {
 
   if (!web && item.local && files && template?.effects.some(type => type.class === kind?.cls)) {
     const editor = {
-      project: item.id,
+      effectId: item.id,
       folder: folderOf(item.local),
       files: { ...files, template },
       cls: kind!.cls,

@@ -12,7 +12,7 @@ export type Section = 'special' | 'subtitle'
 export const sectionOf = (value: unknown): Section => (value === 'subtitle' ? 'subtitle' : 'special')
 
 /** An effect of the server's collection. */
-export type LibraryEffect = {
+export type CollectionEffect = {
   id: string
   name: string
   path: string
@@ -62,7 +62,7 @@ export type GalleryItem = {
 }
 
 /** The server's list, without the entries that nobody could open. */
-export const libraryEffects = (list: unknown): LibraryEffect[] =>
+export const collectionEffects = (list: unknown): CollectionEffect[] =>
   asList(list).flatMap(raw => {
     if (!isRecord(raw) || typeof raw.id !== 'string' || !EFFECT_ID.test(raw.id)) return []
     const number = (value: unknown) => (isNumber(value) ? value : 0)
@@ -149,8 +149,8 @@ function saidOf(name: string, source: Said, language: Language, tables: readonly
 function installedItem(
   view: EffectView,
   /** The server's effect of the same id, and the one that this was downloaded from. */
-  listed: LibraryEffect | undefined,
-  pack: LibraryEffect | undefined,
+  listed: CollectionEffect | undefined,
+  pack: CollectionEffect | undefined,
   language: Language,
 ): GalleryItem {
   const { origin } = view
@@ -182,7 +182,7 @@ function installedItem(
   }
 }
 
-const serverItem = (entry: LibraryEffect, language: Language): GalleryItem => ({
+const serverItem = (entry: CollectionEffect, language: Language): GalleryItem => ({
   ...saidOf(entry.name, entry, language, [entry.i18n]),
   id: entry.id,
   folder: named(entry.path).folder,
@@ -203,7 +203,7 @@ const serverItem = (entry: LibraryEffect, language: Language): GalleryItem => ({
 })
 
 type Sources = {
-  server: readonly LibraryEffect[]
+  server: readonly CollectionEffect[]
   installed: readonly EffectView[]
   hidden: ReadonlySet<string>
 }
@@ -258,7 +258,10 @@ export const itemsOf = (sources: Sources): GalleryItem[] => madeOf(sources).item
 export const itemOf = (sources: Sources, id: string): GalleryItem | undefined => madeOf(sources).byId.get(id)
 
 /** The items of the server's effects, in its order. */
-export function libraryOf(items: readonly GalleryItem[], server: readonly LibraryEffect[]): GalleryItem[] {
+export function collectionItems(
+  items: readonly GalleryItem[],
+  server: readonly CollectionEffect[],
+): GalleryItem[] {
   const byId = new Map(items.map(item => [item.id, item]))
   return server.flatMap(({ id }) => byId.get(id) ?? [])
 }

@@ -1,6 +1,6 @@
 // Which effects each section shows, in Explore and in My Effects.
 import type { AppState } from '../state/appState'
-import { type GalleryItem, itemsOf, libraryOf, sectionOf } from './items'
+import { collectionItems, type GalleryItem, itemsOf, sectionOf } from './items'
 import type { GalleryStore } from './store'
 
 export type SectionChoice = AppState['section']
@@ -14,7 +14,7 @@ export function listsOf(
     if (!web) return everything.filter(item => item.installed && item.section === section)
     const offered = store.server.filter(effect => sectionOf(effect.section) === section)
     const createdAt = new Map(offered.map(effect => [effect.id, effect.createdAt]))
-    return libraryOf(everything, offered).map(item => {
+    return collectionItems(everything, offered).map(item => {
       const onServer = createdAt.get(item.id)
       return item.installed && onServer ? { ...item, createdAt: onServer } : item
     })

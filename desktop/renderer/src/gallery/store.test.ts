@@ -57,7 +57,7 @@ let tellChanged = () => {}
 // The page's stores begin anew with every test.
 let store: typeof import('./store')
 let itemsOf: typeof import('./items').itemsOf
-let libraryOf: typeof import('./items').libraryOf
+let collectionItems: typeof import('./items').collectionItems
 let named: typeof import('./items').named
 let getState: typeof import('../state/appState').getState
 let setState: typeof import('../state/appState').setState
@@ -80,7 +80,7 @@ beforeEach(async () => {
     },
   })
   store = await import('./store')
-  ;({ itemsOf, libraryOf, named } = await import('./items'))
+  ;({ itemsOf, collectionItems, named } = await import('./items'))
   ;({ getState, setState } = await import('../state/appState'))
 })
 
@@ -180,7 +180,7 @@ test('one list of what is here and what is offered', async () => {
   expect(items[0]!.search).toContain('cute')
   expect(items[1]).toMatchObject({ title: '丙', tags: ['标题'], section: 'subtitle', cover: true })
   expect([items[2]!.folder, items[3]!.folder]).toEqual([null, 'Zoo'])
-  expect(ids(libraryOf(items, store.getGallery().server))).toBe('edc')
+  expect(ids(collectionItems(items, store.getGallery().server))).toBe('edc')
 
   store.hideEffects(['c'.repeat(10)], true)
   expect(ids(itemsOf(store.getGallery()))).toBe('bde')

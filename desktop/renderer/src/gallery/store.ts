@@ -8,13 +8,20 @@ import { createStore } from '../state/createStore'
 import { readKept, writeKept } from '../state/kept'
 import { langNow, useLang } from '../state/lang'
 import { onForgotten } from '../state/member'
-import { type GalleryItem, itemOf, itemsOf, type LibraryEffect, libraryEffects, sectionOf } from './items'
+import {
+  type CollectionEffect,
+  collectionEffects,
+  type GalleryItem,
+  itemOf,
+  itemsOf,
+  sectionOf,
+} from './items'
 
 export type GalleryStore = {
   loaded: boolean
   /** Whether the server answered the last load. */
   online: boolean
-  server: readonly LibraryEffect[]
+  server: readonly CollectionEffect[]
   installed: readonly EffectView[]
   /** The downloads that this page started, from 0 to 1. */
   progress: ReadonlyMap<string, number>
@@ -63,7 +70,7 @@ let loading: Promise<void> | null = null
 let next: Promise<void> | null = null
 let loads = 0
 /** Outlives its load when the server is slow: a silent server is not asked a second time. */
-let asked: Promise<LibraryEffect[] | null> | null = null
+let asked: Promise<CollectionEffect[] | null> | null = null
 
 /**
  * Resolves when the store holds lists that were asked for after this call. One load runs at a time and at most one
@@ -96,7 +103,7 @@ async function load() {
   const turn = ++loads
   asked ??= api<{ effects?: unknown }>('GET', '/api/effects')
     .then(
-      ({ effects }) => libraryEffects(effects),
+      ({ effects }) => collectionEffects(effects),
       () => null,
     )
     .finally(() => {

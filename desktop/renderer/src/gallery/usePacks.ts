@@ -1,4 +1,4 @@
-// Effects of the member's library for the screens that draw lines and found styles with them.
+// Effects on this computer, for the screens that draw lines and found styles with them.
 import { useEffect, useRef, useState } from 'react'
 import type { Cue } from '../../../../shared/effectFormat'
 import { isNumber } from '../../../../shared/narrow'
@@ -7,7 +7,7 @@ import type { EffectView } from '../../../bridge/effects'
 import type { SegmentKind } from '../../../bridge/found'
 import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
 import { samplesOf } from '../effects/fit'
-import type { LibraryClass, LibraryEntry } from '../effects/library'
+import type { LibraryClass, LibraryEntry } from '../effects/styleLibrary'
 import { type PackTemplate, parseCues, parseTemplate } from '../player/pack'
 import { bridge } from '../state/bridge'
 import { downloadEffect, reloadGallery, useGallery, watchEffects } from './store'

@@ -10,8 +10,8 @@ const rowsDrawn = vi.hoisted(() => vi.fn())
 const page = vi.hoisted(() => ({ projects: [] as unknown[], local: {}, unseen: {} }))
 vi.mock('../projects/list/ProjectMenu', () => ({ ProjectMenu: () => null }))
 vi.mock('../tasks/useWork', () => ({ useWork: () => new Map() }))
-vi.mock('../state/projects', () => ({ useProjects: () => page }))
-vi.mock('../state/projectMarks', () => ({
+vi.mock('../state/projects', () => ({
+  useProjects: () => page,
   isPicture: () => false,
   projectItem: () => {
     rowsDrawn()

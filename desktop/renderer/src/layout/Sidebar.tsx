@@ -39,8 +39,7 @@ import {
   useStore,
 } from '../state/appState'
 import { SIDEBAR_FOLDED } from '../state/kept'
-import { isPicture, projectItem } from '../state/projectMarks'
-import { useProjects } from '../state/projects'
+import { isPicture, projectItem, useProjects } from '../state/projects'
 import { Ring } from '../tasks/progress'
 import { TasksRow } from '../tasks/TasksPage'
 import { useWork } from '../tasks/useWork'

@@ -10,8 +10,10 @@ import {
   rank,
   rankLineEffects,
   setOf,
-} from '../effects/library'
-import { isPicture, keepPart, readPart, scanUrl, stillsOf } from '../state/projectMarks'
+} from '../effects/styleLibrary'
+import { keepPart, readPart } from '../state/projectMarks'
+import { scanUrl, stillsOf } from '../state/projectMedia'
+import { isPicture } from '../state/projects'
 import { firstDocText } from './list/firstDoc'
 import { cardView, elementAt } from './pictures/pictureElements'
 import { cropTo } from './stage/cropTo'

@@ -27,6 +27,12 @@ export type ChatChip = {
 }
 export type ChatImage = { id: string; name: string; type: string; data: string; src: string }
 
+/**
+ * The three tools by the names that are stored and sent. On the screen they are called:
+ * - get: Reelcast, which finds the effects of a video and makes them anew
+ * - pic: Stillcast, which does so with the elements of a picture
+ * - add: Dabcast, which puts effects on a video
+ */
 export type HubTab = 'get' | 'pic' | 'add'
 export type Place = 'explore' | 'mine' | HubTab
 export type Tab = Place | 'tasks' | 'settings' | 'admin' | 'project'

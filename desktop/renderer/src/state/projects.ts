@@ -2,8 +2,10 @@
 // a project right now is told by the core's progress events and by the calls in finderCalls.ts.
 
 import { isRecord } from '../../../../shared/narrow'
+import { PICTURE_FILE } from '../../../../shared/pictureTypes'
 import { HOWTO } from '../../../../shared/projectIds'
 import type { Hub, Project } from '../../../bridge/projects'
+import { aiItemAttrs } from '../lib/aiItem'
 import { getState } from './appState'
 import { createStore } from './createStore'
 import { KEPT, readKept, writeKept } from './kept'
@@ -63,6 +65,13 @@ export const useProject = (id: string) =>
   useProjects(({ projects }) => projects.find(project => project.id === id) ?? null)
 const NOTHING_HERE: ProjectLocal = { here: false }
 export const useProjectLocal = (id: string) => useProjects(({ local }) => local[id] ?? NOTHING_HERE)
+
+export const isPicture = ({ fileName }: Pick<Project, 'fileName'>) => PICTURE_FILE.test(fileName ?? '')
+export const isMade = ({ hasResult }: Pick<Project, 'hasResult'>) => hasResult
+
+/** For the element that stands for the project's folder. */
+export const projectItem = ({ name }: Pick<Project, 'name'>, dir?: string | null) =>
+  dir ? aiItemAttrs({ path: `${dir}/`, label: name }) : {}
 
 /** The language of everything that an AI or the core writes for the member. */
 export const resolveNames = langNow

@@ -29,7 +29,7 @@ function lineNow(lines: readonly SubtitleLine[], time: number): { index: number;
   return { index: next === -1 ? Math.max(0, lines.length - 1) : next, inside: false }
 }
 
-export function SubtitleEditor({ project, folder, files, cls, info }: EditorProps) {
+export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorProps) {
   const { template, cues, version } = files
   const t = useStrings()
   const { srt } = t.gallery
@@ -37,7 +37,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
   const clock = useFilmClockState(useFilmClock(30))
   const [now, setNow] = useState({ index: 0, inside: false })
   const [refusal, setRefusal] = useState<ImportError | null>(null)
-  const exporting = useActiveExport(project, SUBTITLE_EXPORT)
+  const exporting = useActiveExport(effectId, SUBTITLE_EXPORT)
 
   const sample = cues.find(cue => cue.class === cls)
   const ratio = canvasRatio(template, cls)
@@ -68,7 +68,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
   async function exportAll() {
     if (!sample || exporting) return
     const fitted = lines.map(one => ({ cue: cueOf(sample, one), at: one.start }))
-    const answer = await bridge().galleryExportSubtitles(project, fitted, name ?? 'standard')
+    const answer = await bridge().galleryExportSubtitles(effectId, fitted, name ?? 'standard')
     if (!answer.ok) toast.error(t.exportFailed + answer.error)
   }
 
@@ -82,7 +82,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
           drawn: true,
           overlay: (
             <EffectOverlay
-              pack={project}
+              pack={effectId}
               version={version}
               cue={cue}
               ratio={ratio}
@@ -152,7 +152,7 @@ export function SubtitleEditor({ project, folder, files, cls, info }: EditorProp
                 {srt.stop}
               </Button>
             )}
-            <ShowOutputButton project={project} />
+            <ShowOutputButton effectId={effectId} />
           </div>
           {refusal && (
             <p data-ui-id="gallery-subtitles-refused" className="text-failure">

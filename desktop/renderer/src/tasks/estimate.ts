@@ -2,8 +2,8 @@
 // computer tell their progress; the server's AI tells none, so its share is guessed from how long it usually takes.
 import type { ExportTask } from '../../../bridge/exports'
 import type { Project } from '../../../bridge/projects'
-import { isPicture } from '../state/projectMarks'
 import type { ProjectLocal } from '../state/projects'
+import { isPicture } from '../state/projects'
 import { isActive } from './exports'
 import { curve, notePace, type PaceKind, usualSeconds } from './pace'
 

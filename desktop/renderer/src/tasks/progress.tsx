@@ -32,7 +32,6 @@ const AROUND = 2 * Math.PI * RADIUS
 export function Ring({ p, className }: { p: number; className?: string }) {
   const circle = { cx: 8, cy: 8, r: RADIUS, fill: 'none', strokeWidth: 2.5 }
   return (
-    // biome-ignore lint/a11y/noSvgWithoutTitle: a title would show as a tip
     <svg
       role="progressbar"
       aria-label={`${percentUnderWay(p)}%`}

@@ -3,7 +3,7 @@ import type { FoundSegment } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
 import { clockTenths } from '../../lib/times'
 import { bridge } from '../../state/bridge'
-import { isPicture } from '../../state/projectMarks'
+import { isPicture } from '../../state/projects'
 import type { Strings } from '../../words/tables'
 
 const waiting = new Map<string, string>()

@@ -1,14 +1,14 @@
 // Fills the projects store: the server's list, joined with what is on this computer.
 import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
-import { loadLibrary } from '../../effects/library'
+import { loadLibrary } from '../../effects/styleLibrary'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'
 import { onForgotten } from '../../state/member'
-import { isMade } from '../../state/projectMarks'
 import {
   ended,
   getProjects,
+  isMade,
   keepProjects,
   keptProjects,
   type ProjectLocal,

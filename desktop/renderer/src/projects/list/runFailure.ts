@@ -1,7 +1,6 @@
 // Why the last run of a project failed, in the member's words.
 import type { Project } from '../../../../bridge/projects'
-import { isPicture } from '../../state/projectMarks'
-import { useProjectLocal } from '../../state/projects'
+import { isPicture, useProjectLocal } from '../../state/projects'
 import type { Strings } from '../../words/tables'
 import { forPicture, useFailureText, useStrings } from '../../words/useStrings'
 

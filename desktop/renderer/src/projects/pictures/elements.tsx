@@ -3,7 +3,7 @@ import type { FoundElements, PictureElement } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
 import type { FilmPane } from '../../player/FilmPane'
 import { ryAddress } from '../../state/bridge'
-import { mediaUrl } from '../../state/projectMarks'
+import { mediaUrl } from '../../state/projectMedia'
 import type { Work } from '../../tasks/estimate'
 
 export const PictureResult = (_props: { project: Project; work: Work | null }) => null

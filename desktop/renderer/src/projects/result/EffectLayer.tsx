@@ -1,5 +1,5 @@
 // What lies in the effect pane at each moment: an effect that was made of the video, the sample of a style that was
-// just picked, a library effect, or a plain caption.
+// just picked, an effect of the style library, or a plain caption.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { ResultLine } from '../../../../bridge/videoResult'

@@ -46,7 +46,7 @@ export function EffectPanel(props: {
   spans: Span[]
   onPlay: (span: Span) => void
   make: MakeState | null
-  /** The style's effect is here already, but the library does not list it yet. */
+  /** The style's effect is here already, but the style library does not list it yet. */
   reading: boolean
   /** The made effect that My Effects can open. */
   openable: string | null

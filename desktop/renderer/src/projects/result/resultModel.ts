@@ -4,7 +4,13 @@
 import type { Cue } from '../../../../../shared/effectFormat'
 import { asList, asString, isRecord } from '../../../../../shared/narrow'
 import type { GetHubResult, Look, ResultLine, ResultStyle } from '../../../../bridge/videoResult'
-import { isEffectLink, type LibraryEntry, metaOf, type PackRef, splitElementId } from '../../effects/library'
+import {
+  isEffectLink,
+  type LibraryEntry,
+  metaOf,
+  type PackRef,
+  splitElementId,
+} from '../../effects/styleLibrary'
 
 /** The effect that a style links to. */
 export type StyleLink = {

@@ -2,7 +2,7 @@
 import type { ExportTask } from '../../../../bridge/exports'
 import type { FoundSegment, Span } from '../../../../bridge/found'
 import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
-import { isEffectLink } from '../../effects/library'
+import { isEffectLink } from '../../effects/styleLibrary'
 import type { ResultModel, StyleView } from './resultModel'
 
 export type Picked =

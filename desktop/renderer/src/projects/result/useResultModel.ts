@@ -5,7 +5,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { type Cue, linkedEffect } from '../../../../../shared/effectFormat'
 import type { Project } from '../../../../bridge/projects'
 import type { GetHubResult } from '../../../../bridge/videoResult'
-import { isEffectLink, type LibraryEntry, splitElementId, useLibrary } from '../../effects/library'
+import { isEffectLink, type LibraryEntry, splitElementId, useLibrary } from '../../effects/styleLibrary'
 import { useGallery } from '../../gallery/store'
 import { useLocalLibrary, usePacks } from '../../gallery/usePacks'
 import { knownResult, readResult } from './readResult'
@@ -78,7 +78,7 @@ export function useResultModel(project: Project, shown: GetHubResult | null) {
   }, [result, spoken, madeHere, packs])
   const model = useMemo(() => buildModel(withCues, entries), [withCues, entries])
 
-  /** The effect of the link is here, but the library does not list it yet. */
+  /** The effect of the link is here, but the style library does not list it yet. */
   function isReading(link: string | undefined): boolean {
     if (!isEffectLink(link)) return false
     if (!library || !loaded) return true

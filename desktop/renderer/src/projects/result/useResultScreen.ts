@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
 import type { ResultLine } from '../../../../bridge/videoResult'
-import { readFound, useSetup } from '../setup/setup'
+import { readFound, useSetup } from '../setup/setupSteps'
 import type { PlayerHandle } from './ComparePlayer'
 import { drawingOf, ownDrawings } from './drawings'
 import { useExtraction } from './extraction'

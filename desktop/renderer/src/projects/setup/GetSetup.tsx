@@ -14,8 +14,15 @@ import { Button } from '../../components/ui/button'
 import { useBalance } from '../../credits/credits'
 import { clockTenths } from '../../lib/times'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
-import { isMade, isPicture, keepPart, type Part, readPart } from '../../state/projectMarks'
-import { type ProjectLocal, setAgain, useProjectLocal, useProjects } from '../../state/projects'
+import { keepPart, type Part, readPart } from '../../state/projectMarks'
+import {
+  isMade,
+  isPicture,
+  type ProjectLocal,
+  setAgain,
+  useProjectLocal,
+  useProjects,
+} from '../../state/projects'
 import type { Work } from '../../tasks/estimate'
 import { ProgressRow } from '../../tasks/progress'
 import type { Strings } from '../../words/tables'
@@ -30,7 +37,7 @@ import { PanelFooter, StageAndPanel } from '../stage/StageAndPanel'
 import { isWhole } from '../stage/timeRange'
 import { SetupPanel } from './SetupPanel'
 import { SetupStage } from './SetupStage'
-import { extract, type Found, find, patchSetup, readFound, type Setup, useSetup } from './setup'
+import { extract, type Found, find, patchSetup, readFound, type Setup, useSetup } from './setupSteps'
 
 export type Stage = 'select' | 'finding' | 'choose' | 'extracting'
 

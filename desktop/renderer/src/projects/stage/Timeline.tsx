@@ -6,7 +6,7 @@ import type { Span } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import type { FilmClock } from '../../player/clock'
 import { ryAddress } from '../../state/bridge'
-import { STRIP_FRAMES, stripUrl } from '../../state/projectMarks'
+import { STRIP_FRAMES, stripUrl } from '../../state/projectMedia'
 import { StillImage } from './StillImage'
 import {
   coversAll,

@@ -1,4 +1,5 @@
-// The server's styles that a member can put on a video, and the links from found styles to the effects made of them.
+// The style library: the server's styles that a member can put on a video. Beside it the links from found styles to the
+// effects made of them.
 import { useEffect, useState } from 'react'
 import { canonical } from '../../../../shared/vocabulary'
 import type { SegmentKind } from '../../../bridge/found'

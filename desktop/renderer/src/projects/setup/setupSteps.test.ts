@@ -13,7 +13,7 @@ import { stopWork } from '../list/stopWork'
 import { stageOf } from './GetSetup'
 import { noteOf } from './SetupPanel'
 import { middleStill, searchedStills } from './SetupStage'
-import { find, patchSetup, readFound, setupOf } from './setup'
+import { find, patchSetup, readFound, setupOf } from './setupSteps'
 
 const video = { id: 'v', hub: 'get', name: 'Trip', fileName: 'v.mp4', status: 'done' } as Project
 const picture = { ...video, id: 'p', fileName: 'p.png' } as Project
