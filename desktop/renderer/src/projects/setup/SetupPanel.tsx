@@ -11,7 +11,7 @@ import { useStrings } from '../../words/useStrings'
 import { EffectFacts, ElementFacts } from '../stage/Facts'
 import { KIND_DOT } from '../stage/kinds'
 import { isWhole, WHOLE_MARGIN } from '../stage/timeRange'
-import { partText, type SetupView } from './GetSetup'
+import { partText, type SetupView } from './useSetupView'
 
 export const SetupPanel = ({ view }: { view: SetupView }) => (
   <div className="flex flex-col gap-4 p-4">

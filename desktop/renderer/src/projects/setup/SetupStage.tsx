@@ -16,9 +16,9 @@ import { EffectTray } from '../stage/EffectTray'
 import { KIND_DOT } from '../stage/kinds'
 import { StillImage } from '../stage/StillImage'
 import { Timeline } from '../stage/Timeline'
-import type { SetupView } from './GetSetup'
 import type { Found } from './setupSteps'
 import { patchSetup } from './setupSteps'
+import type { SetupView } from './useSetupView'
 
 const SCAN_STILLS = 36
 const FEW_STILLS = 5

@@ -10,10 +10,10 @@ import { getProjects, patchLocal, setProjects } from '../../state/projects'
 import { fakeBridge } from '../../state/testPage'
 import { subscribeExports } from '../../tasks/exports'
 import { stopWork } from '../list/stopWork'
-import { stageOf } from './GetSetup'
 import { noteOf } from './SetupPanel'
 import { middleStill, searchedStills } from './SetupStage'
 import { find, patchSetup, readFound, setupOf } from './setupSteps'
+import { stageOf } from './useSetupView'
 
 const video = { id: 'v', hub: 'get', name: 'Trip', fileName: 'v.mp4', status: 'done' } as Project
 const picture = { ...video, id: 'p', fileName: 'p.png' } as Project
