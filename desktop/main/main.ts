@@ -21,6 +21,6 @@ try {
     mockup,
   })
 } catch (error) {
-  report('Lumaquill could not start', error)
+  report('Starting Lumaquill', error)
   process.exit(1)
 }

@@ -26,7 +26,7 @@ export function createAccount(file: string, token: () => string | null) {
       try {
         writeAtomic(file, JSON.stringify(note))
       } catch (error) {
-        report('The account note stays in memory', error)
+        report('Saving who is signed in', error)
       }
     },
   }

@@ -56,7 +56,7 @@ export function createServerClient({
       status = response.status
       json = await jsonOf(response)
     } catch (error) {
-      reportUnless('offline', 'A call of the server failed', error)
+      reportUnless('offline', 'Calling the server', error)
       return noAnswer()
     }
 
@@ -83,7 +83,7 @@ export function createServerClient({
       if (response.status === 401) refuse(token, json)
       return { status: response.status, json }
     } catch (error) {
-      reportUnless('offline', 'A call of the server failed', error)
+      reportUnless('offline', 'Calling the server', error)
       return noAnswer()
     }
   }
@@ -92,7 +92,7 @@ export function createServerClient({
     try {
       return await serverFetch(path, { headers: serverHeaders(session.token()), signal })
     } catch (error) {
-      reportUnless('offline', 'A file of the server could not be fetched', error)
+      reportUnless('offline', 'Fetching a file of the server', error)
       return null
     }
   }

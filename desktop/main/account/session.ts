@@ -32,7 +32,7 @@ export function createSession({
       const kept = readFileSync(file)
       return kept.length > 0 ? secrets.decrypt(kept) : null
     } catch (error) {
-      report('A kept session could not be read', error)
+      report('Reading a kept session', error)
       return null
     }
   }
@@ -42,7 +42,7 @@ export function createSession({
     try {
       return asList(JSON.parse(read(signedOutFile) ?? '[]')).filter(token => typeof token === 'string')
     } catch (error) {
-      report('The signed-out sessions could not be read', error)
+      report('Reading the signed-out sessions', error)
       return []
     }
   }
@@ -58,7 +58,7 @@ export function createSession({
     if (waiting().length === 0 || retry) return
     retry = setTimeout(() => {
       retry = null
-      flush().catch(error => report('Signed-out sessions could not be ended', error))
+      flush().catch(error => report('Ending signed-out sessions', error))
     }, RETRY_MS)
     retry.unref()
   }

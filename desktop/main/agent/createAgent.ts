@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { commandShell, PLATFORM } from '../../../shared/node/platform'
 import type { Push } from '../../bridge/contract'
+import { orReport, report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { beside } from '../base/turns'
 import { EFFECT_META } from '../effects/library/effectFiles'
@@ -140,7 +141,8 @@ export function createAgent(deps: AgentDeps) {
     }
   }
 
-  const endRun = (run: string) => void versions.runOver(run).catch(() => {})
+  const endRun = (run: string) =>
+    void versions.runOver(run).catch(orReport('Keeping the versions of a run', undefined))
 
   /** Asks for work until there is none and no run is live any more. */
   async function pass() {
@@ -160,7 +162,7 @@ export function createAgent(deps: AgentDeps) {
       for (const run of versions.runsAtWork()) if (!live.has(run) && !atWork.has(run)) endRun(run)
 
       const task = taskOf(json.task)
-      if (task) void work(task).catch(error => console.warn(`The agent's ${task.tool} was lost:`, error))
+      if (task) void work(task).catch(error => report('Running a tool of the agent', error))
       else if (live.size === 0) return
     }
   }
@@ -182,7 +184,7 @@ export function createAgent(deps: AgentDeps) {
 
   return {
     /** Looks for work now; during a look, once more after it. */
-    wakeHands: () => void wakeHands().catch(error => console.warn('No more work for the agent:', error)),
+    wakeHands: () => void wakeHands().catch(error => report('Looking for work of the agent', error)),
     currentAsks,
     answerAsk,
 
@@ -195,7 +197,7 @@ export function createAgent(deps: AgentDeps) {
         await Promise.all([...working.values()].filter(work => work.turn === turn).map(({ done }) => done))
         await hands.restore(turn)
       } catch (error) {
-        console.warn(`${turn} could not be put back:`, error)
+        report('Putting back what a turn changed', error)
         return false
       }
       return (await call('POST', `${path}/${message}/restored`)).status === 200

@@ -6,7 +6,7 @@ import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import { readRecord } from '../../../shared/node/readEffectFile'
 import { writeJson } from '../base/jsonFiles'
-import { report } from '../base/report'
+import { orReport } from '../base/report'
 import { EFFECT_META, TEMPLATE } from '../effects/library/effectFiles'
 import { canvasAsked, effectParent, newEffect, originAsked } from '../effects/library/newEffect'
 import type { AgentTask, FileChange, Tool } from './agentTask'
@@ -99,10 +99,8 @@ export function createStillTest(
   }
 
   return (...asked) =>
-    test(...asked).catch(error => {
-      report('Telling whether an effect moves', error) // built it is, all the same
-      return { still: null }
-    })
+    // Built it is, all the same.
+    test(...asked).catch(orReport('Telling whether an effect moves', { still: null }))
 }
 
 function mayBeStill(template: JsonRecord): boolean {

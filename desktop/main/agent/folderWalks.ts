@@ -35,7 +35,7 @@ export async function listing(
     try {
       names = readdirSync(dir).sort()
     } catch {
-      return
+      return // gone again, or closed to us
     }
     for (const name of names) {
       if (SKIP.has(name)) continue
@@ -68,7 +68,7 @@ export async function snapshot(folder: string): Promise<Map<string, string>> {
     try {
       entries = readdirSync(dir, { withFileTypes: true })
     } catch {
-      return
+      return // gone again, or closed to us
     }
     for (const entry of entries) {
       if (SKIP.has(entry.name) || entry.name === 'live') continue

@@ -50,7 +50,7 @@ export function createLookTools(deps: LookDeps) {
     if (before?.mark === mark) return before.video
     const video = videoMeta(file).then(facts => openVideo(file, facts, inSlot))
     known.set(file, { mark, video })
-    video.catch(() => known.delete(file))
+    video.catch(() => known.delete(file)) // told to the one who asked
     return video
   }
 

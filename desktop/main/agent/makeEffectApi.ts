@@ -10,6 +10,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import type { Span } from '../../bridge/found'
 import { CANCELLED } from '../base/cancelling'
 import { aiPickOf } from '../base/pageArguments'
+import { orReport } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
 import { sourceHash } from '../effects/library/sourceHash'
@@ -171,9 +172,9 @@ export function createMakeEffectApi(deps: MakeDeps) {
 
   /** What cannot be played, or was never shown to anybody, is no use in the library. */
   async function cleanUp(dir: string, state: JsonRecord | null, isShown: boolean) {
-    const { ok } = await deps.ensureBuilt(dir).catch(() => ({ ok: false }))
+    const { ok } = await deps.ensureBuilt(dir).catch(orReport('Building a new effect', { ok: false }))
     const isUnseen = state !== null && state.phase !== 'refine' && !isShown
-    if (!ok || isUnseen) await deps.trash(dir).catch(() => {})
+    if (!ok || isUnseen) await deps.trash(dir).catch(orReport('Clearing away half an effect', undefined))
   }
 }
 

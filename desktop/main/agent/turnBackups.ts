@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { readJson, writeJson } from '../base/jsonFiles'
+import { reportUnless } from '../base/report'
 import { slots } from '../base/turns'
 import { isDir } from '../projects/projectFolders'
 import { BACKUPS, changedPlace, exists, ownPlace, Refused, realpath, relOf } from './workspacePaths'
@@ -174,7 +175,8 @@ function openManifest(folder: string): TurnManifest {
 function filesIn(folder: string): Dirent[] {
   try {
     return readdirSync(join(folder, 'files'), { withFileTypes: true })
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Listing the backups of a turn', error)
     return [] // it kept no copies
   }
 }

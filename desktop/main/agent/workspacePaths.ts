@@ -79,7 +79,7 @@ function underBackups(realRoot: string, realPath: string): boolean {
       const { dev, ino } = lstatSync(path, { bigint: true })
       return `${dev}:${ino}`
     } catch {
-      return null
+      return null // not there
     }
   }
   const backups = identity(join(realRoot, BACKUPS))

@@ -7,7 +7,7 @@ export function readJson(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch (error) {
-    reportUnless('gone', 'A record could not be read', error)
+    reportUnless('gone', 'Reading a record', error)
     return null
   }
 }

@@ -47,6 +47,14 @@ export function reportUnless(outcome: keyof typeof EXPECTED, where: string, erro
   if (!isExpected) report(where, error)
 }
 
+/** For `catch`: tells of the error and goes on with something else. */
+export const orReport =
+  <T>(where: string, instead: T) =>
+  (error: unknown): T => {
+    report(where, error)
+    return instead
+  }
+
 /** From now on reports are kept in this folder, and so is the error that ends the process. */
 export function keepReports(folder: string) {
   file = join(folder, 'errors.log')
@@ -56,7 +64,7 @@ export function keepReports(folder: string) {
     process.off('uncaughtExceptionMonitor', reportEnd)
   }
 }
-const reportEnd = (error: unknown) => report('The application ended', error)
+const reportEnd = (error: unknown) => report('The end of the application', error)
 
 function addTo(log: string, text: string) {
   try {

@@ -120,7 +120,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       throwIfCancelled(signal)
       return ended(answer.status === 0 ? { status: 0, json: { code: 'offline' } } : answer)
     } catch (error) {
-      if (!signal.aborted) report('A step of the finder failed', error)
+      if (!signal.aborted) report('Finding effects', error)
       return ended(
         signal.aborted
           ? { status: 499, json: { code: CANCELLED } }

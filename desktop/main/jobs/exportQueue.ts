@@ -9,6 +9,7 @@ import type { Push } from '../../bridge/contract'
 import type { ExportKind, ExportTask } from '../../bridge/exports'
 import type { Shell, ShellWindow } from '../../shell/shell'
 import { CANCELLED } from '../base/cancelling'
+import { report } from '../base/report'
 import { createExportList, endedFields, hasEnded, placeOf, reportState, type TaskEnd } from './exportList'
 import { noticeWords } from './exportWords'
 import type { ExportFacts } from './records'
@@ -96,7 +97,10 @@ export function createExportQueue(deps: ExportQueueDeps) {
     span.log(task.name)
     list.save()
     run.ended = work(runners[kind], task, contextOf(task, run, span))
-      .catch((error): RunnerAnswer => ({ ok: false, error: messageOf(error) }))
+      .catch((error): RunnerAnswer => {
+        if (!run.stop.signal.aborted) report('Running a task', error)
+        return { ok: false, error: messageOf(error) }
+      })
       .then(answer => end(task, run, span, answer, lang))
   }
 

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
+import { orReport, report, reportUnless } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { writeAtomic } from '../base/wholeFile'
 import { retryingFlush } from './retryingFlush'
@@ -47,8 +48,8 @@ export function createOutbox({ read, write, member, send, app, now = Date.now, r
   function save() {
     try {
       write(JSON.stringify(records))
-    } catch {
-      // They stay in memory and go into the file with the next change.
+    } catch (error) {
+      report('Saving the records of exports', error) // they go into the file with the next change
     }
   }
 
@@ -57,7 +58,7 @@ export function createOutbox({ read, write, member, send, app, now = Date.now, r
       const who = member()
       const batch = records.filter(record => record.member === who).slice(0, BATCH)
       if (!who || batch.length === 0) return
-      const status = await send(batch).catch(() => 0)
+      const status = await send(batch).catch(orReport('Sending the records of exports', 0))
       if (![200, 400, 413].includes(status)) return again(status)
       const sent = new Set(batch.map(record => record.id))
       records = records.filter(record => !sent.has(record.id))
@@ -94,7 +95,8 @@ function storedRecords(read: () => string, since: number): ExportRecord[] {
   try {
     const stored: unknown = JSON.parse(read())
     return Array.isArray(stored) ? stored.filter(item => isStored(item) && item.at > since) : []
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Reading the records of exports', error)
     return []
   }
 }

@@ -1,3 +1,5 @@
+import { report } from '../base/report'
+
 const RETRY_MS = 30_000
 // A server that lacks the route is older than this copy, and is not replaced within seconds.
 const RETRY_OLD_MS = 600_000
@@ -28,7 +30,10 @@ export function retryingFlush(
 
   function flush() {
     sending ??= sendAll(again)
-      .catch(() => again(0))
+      .catch(error => {
+        report('Sending what waits in an outbox', error)
+        again(0)
+      })
       .finally(() => {
         sending = null
       })

@@ -9,6 +9,7 @@ import { isRecord } from '../../../shared/narrow'
 import { HOWTO } from '../../../shared/projectIds'
 import type { ExportKind } from '../../bridge/exports'
 import { readJson } from '../base/jsonFiles'
+import { orReport, report, reportUnless } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { writeAtomic } from '../base/wholeFile'
 
@@ -112,8 +113,8 @@ export function createTaskReports({ userDataDir, homeDir, call, member, app, os,
         mkdirSync(dir, { recursive: true })
         // A quit before the server's answer must not lose a state that was on its way.
         writeAtomic(fileOf(id), JSON.stringify({ ...record, dirty: record.dirty || record === beingSent }))
-      } catch {
-        // It is written with its next change.
+      } catch (error) {
+        report('Saving the report of a task', error) // it is written with its next change
       }
     }
     unsaved.clear()
@@ -139,7 +140,7 @@ export function createTaskReports({ userDataDir, homeDir, call, member, app, os,
   async function sendAll() {
     if (sending || !member()) return
     sending = true
-    const failed = await sendKnown().catch(() => true)
+    const failed = await sendKnown().catch(orReport('Sending the reports of tasks', true))
     sending = false
     if (failed) soon(RETRY_EVERY_MS)
     else if ([...known.values()].some(isToSend)) soon()
@@ -159,9 +160,9 @@ export function createTaskReports({ userDataDir, homeDir, call, member, app, os,
     record.dirty = false
     beingSent = record
     const path = `/api/tasks/${encodeURIComponent(meta.id)}/events`
-    const { status } = await call('POST', path, { task: meta, state, stuck, events }).catch(() => ({
-      status: 0,
-    }))
+    const { status } = await call('POST', path, { task: meta, state, stuck, events }).catch(
+      orReport('Sending the report of a task', { status: 0 }),
+    )
     beingSent = null
     const refused = [400, 403, 413].includes(status)
     if (refused) record.pending = []
@@ -298,7 +299,8 @@ function readRecord(file: string, id: string): TaskRecord | null {
 function namesIn(dir: string): string[] {
   try {
     return readdirSync(dir)
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Listing the reports of tasks', error)
     return []
   }
 }

@@ -13,7 +13,7 @@ import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyRequest, Shell } from '../../shell/shell'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { zhOrEn } from '../base/pageArguments'
-import { report } from '../base/report'
+import { orReport } from '../base/report'
 import { FONT_FILE, type FontFamilies, type FontFamily, familiesOf, isHiddenFamily } from './fontFamilies'
 import { facesOfFile } from './fontFile'
 
@@ -90,10 +90,7 @@ export function createCaptionFonts({
     const skipped: string[] = []
     let first: string | null = null
     for (const file of files) {
-      const family = await importFontFile(file, fontsDir()).catch(error => {
-        report('A font could not be imported', error)
-        return null
-      })
+      const family = await importFontFile(file, fontsDir()).catch(orReport('Importing a font', null))
       first ??= family
       if (family === null) skipped.push(basename(file))
     }

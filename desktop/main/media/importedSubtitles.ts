@@ -46,7 +46,7 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
       writeAtomic(nameFile, JSON.stringify({ name }))
       return { ok: true, subtitles: { name, text } }
     } catch (error) {
-      reportUnless('gone', 'Subtitles could not be imported', error)
+      reportUnless('gone', 'Importing subtitles', error)
       return { ok: false, error: 'unreadable' }
     }
   }
@@ -57,7 +57,7 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
     try {
       return { name: kept.name, text: readFileSync(textFile, 'utf8') }
     } catch (error) {
-      reportUnless('gone', 'The imported subtitles could not be read', error)
+      reportUnless('gone', 'Reading the imported subtitles', error)
       return null
     }
   }

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/projects'
 import { merged } from '../base/merged'
+import { orReport, report } from '../base/report'
 import { isSameItem, isTaken, safeName } from '../base/safeName'
 import type { CallServer } from '../base/serverCall'
 import { probe } from '../media/probe'
@@ -82,7 +83,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       if (isClosed) return
       const video = entry.size || unmeasurable.has(id) ? null : videoPathOf(id)
       if (!video) continue
-      const { width, height } = await probe(video).catch(() => ({ width: 0, height: 0 }))
+      const { width, height } = await probe(video).catch(() => ({ width: 0, height: 0 })) // no video after all
       if (width && height) {
         entry.size = { width, height }
         isNew = true
@@ -98,8 +99,8 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
   function noteMoved() {
     try {
       save()
-    } catch {
-      // written with the next change
+    } catch (error) {
+      report('Saving where projects are', error) // written with the next change
     }
   }
 
@@ -121,7 +122,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       keepDocument(target, oldName)
       return 'ok'
     }
-    const answer = await line.slipIn(rename).catch((): RenameAnswer => 'failed')
+    const answer = await line.slipIn(rename).catch(orReport<RenameAnswer>('Renaming a project', 'failed'))
     if (answer === 'ok') void sync.reconcile()
     return answer
   }
@@ -145,11 +146,13 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
         noteMoved()
       }
       const moves = await moveContents(old, picked, keep, { inLine: serial })
-      for (const { from, isClone } of moves) if (isClone) await trash(from).catch(() => {})
+      for (const { from, isClone } of moves)
+        if (isClone) await trash(from).catch(orReport('Clearing away what was moved', undefined))
       removeEmptied(old)
       void sync.reconcile()
       return 'moved'
-    } catch {
+    } catch (error) {
+      report('Moving the projects folder', error)
       return 'failed'
     } finally {
       isMoving = false
@@ -168,9 +171,11 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     await serial(async () => {
       const folderNow = folderOf(id) ?? folder
       drop()
-      if (folderNow) await trash(folderNow).catch(() => {})
+      if (folderNow) await trash(folderNow).catch(orReport('Moving a project to the trash', undefined))
       // Stills and other scratch files, which can be large.
-      await rm(store.workDir(id), { recursive: true, force: true }).catch(() => {})
+      await rm(store.workDir(id), { recursive: true, force: true }).catch(
+        orReport('Clearing away the work of a project', undefined),
+      )
     })
   }
 
@@ -257,7 +262,7 @@ function keepDocument(folder: string, oldName: string) {
   const [from, to] = [join(folder, `${oldName}.md`), join(folder, `${basename(folder)}.md`)]
   try {
     if (existsSync(from) && docFileOf(folder) !== from && !isTaken(to)) renameSync(from, to)
-  } catch {
-    // it keeps its name, and is still found
+  } catch (error) {
+    report('Renaming the document of a project', error) // it keeps its name, and is still found
   }
 }

@@ -5,6 +5,7 @@ import { isRecord } from '../../../shared/narrow'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { Hub } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
+import { orReport, report, reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
 import { clearParts, newPart } from './hiddenParts'
@@ -51,7 +52,8 @@ export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
 function entriesIn(dir: string): Dirent[] {
   try {
     return readdirSync(dir, { withFileTypes: true }).sort(byName)
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Looking for videos to import', error)
     return []
   }
 }
@@ -103,10 +105,7 @@ export function createImport(deps: ImportDeps) {
       throw error
     }
     void copyIn(id)
-    deps
-      .sync()
-      .register(id)
-      .catch(() => {}) // the next pass tries again
+    deps.sync().register(id).catch(orReport('Telling the server of an import', undefined)) // the next pass tries again
     return id
   }
 
@@ -135,8 +134,8 @@ export function createImport(deps: ImportDeps) {
         await inCopySlot(() => copyTo(id, file))
         if (await serial(() => finishCopy(id, file))) return
       }
-    } catch {
-      // The outside file serves on.
+    } catch (error) {
+      reportUnless('gone', 'Copying a video into its project', error) // the outside file serves on
     } finally {
       // Its disk may come back, or this one get room. A long copy that fails is not repeated every minute.
       if (entries.get(id)?.copying) setTimeout(() => void copyIn(id, againMs * 2), againMs).unref()
@@ -186,7 +185,9 @@ export function createImport(deps: ImportDeps) {
     const poster = join(scratch, 'poster.jpg')
     mkdirSync(scratch, { recursive: true })
     try {
-      const posterTaken = isPicture ? undefined : deps.takePoster(file, poster).catch(() => {})
+      const posterTaken = isPicture
+        ? undefined
+        : deps.takePoster(file, poster).catch(orReport('Taking the poster of a video', undefined))
       const facts = await deps.probe(file).finally(() => posterTaken)
       const duration = isPicture ? 0 : facts.duration
       const id = addFolder(hub, projectNameOf(file), folder, file, { ...facts, duration })
@@ -208,7 +209,8 @@ export function createImport(deps: ImportDeps) {
       try {
         answer.added.push({ id: await importFile(hub, source, isPictures) })
         onChange()
-      } catch {
+      } catch (error) {
+        report('Importing a file', error)
         answer.skipped.push(basename(source.file))
       }
     }
@@ -216,7 +218,7 @@ export function createImport(deps: ImportDeps) {
     if (folders.length === 0) return answer
     const mine = await listedIds()
     for (const folder of folders) {
-      const isIn = await bringIn(folder, mine).catch(() => false)
+      const isIn = await bringIn(folder, mine).catch(orReport('Importing a project folder', false))
       if (!isIn) answer.skipped.push(basename(resolve(folder)))
     }
     void deps.sync().reconcile()
@@ -260,6 +262,7 @@ export function createImport(deps: ImportDeps) {
     // A folder that lost both its video and its result is no more than a place for this one.
     const isHollow = known && !store.videoPathOf(id!) && !existsSync(join(known, RESULT))
     if (known && !isHollow) id = null
+    // What cannot be cleared away keeps its id.
     if (isHollow) await deps.trash(known).catch(() => (id = null))
     const meta = readMeta(part)
     if (meta && meta.id !== id) writeMeta(part, { ...meta, id })

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { cloneDir } from '../base/cloneFiles'
+import { report } from '../base/report'
 import { freeDir, freeFile, isTaken } from '../base/safeName'
 import { clearParts, newPart } from './hiddenParts'
 import { ADMIN_DIR, breather, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
@@ -118,7 +119,7 @@ function isSameVolume(from: string, partDir: string, { rename }: Disk): boolean 
     rename(probe, partDir)
     return true
   } catch {
-    return false
+    return false // another disk
   } finally {
     rmSync(probe, { recursive: true, force: true })
   }
@@ -152,8 +153,8 @@ function undo(moves: Move[]) {
     try {
       if (isClone) rmSync(to, { recursive: true, force: true })
       else renameSync(to, from)
-    } catch {
-      // the others can still go back
+    } catch (error) {
+      report('Putting back what was moved', error) // the others can still go back
     }
   }
 }

@@ -19,6 +19,7 @@ import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { FolderEntry, FolderListing } from '../../bridge/projectFiles'
 import type { RenameAnswer } from '../../bridge/projects'
 import { cloneDir } from '../base/cloneFiles'
+import { reportUnless } from '../base/report'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
 import { writeAtomic } from '../base/wholeFile'
 import { decode } from '../media/importedSubtitles'
@@ -68,7 +69,7 @@ export function inside(dir: string, path: unknown): string | null {
   try {
     return isInside(realpathSync(dir), realpathSync(file)) ? file : null
   } catch {
-    return null
+    return null // not there
   }
 }
 
@@ -122,7 +123,8 @@ export function listFiles(dir: string): FolderListing {
   function listed(folder: string, way: string, level: number): FolderEntry[] {
     try {
       return list(folder, way, level)
-    } catch {
+    } catch (error) {
+      reportUnless('gone', 'Listing the files of a project', error)
       return []
     }
   }

@@ -5,6 +5,7 @@ import { IS_WINDOWS } from '../../../shared/node/platform'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub } from '../../bridge/projects'
 import { readJson, writeJson } from '../base/jsonFiles'
+import { reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 
 export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
@@ -49,14 +50,15 @@ export function isDir(path: string): boolean {
   try {
     return statSync(path).isDirectory()
   } catch {
-    return false
+    return false // not there, or closed to us
   }
 }
 
 export function listDir(folder: string): string[] {
   try {
     return readdirSync(folder).sort()
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Listing a folder', error)
     return []
   }
 }
@@ -114,7 +116,8 @@ export async function scan(
     let entries: Dirent[]
     try {
       entries = readdirSync(folder, { withFileTypes: true }).sort(byName)
-    } catch {
+    } catch (error) {
+      reportUnless('gone', 'Looking for projects in a folder', error)
       complete = false
       return
     }
@@ -148,7 +151,7 @@ export function realPath(path: string): string {
   try {
     return realpathSync(path)
   } catch {
-    return resolve(path)
+    return resolve(path) // not there yet
   }
 }
 
@@ -199,7 +202,7 @@ export async function leftovers(root: string, from?: string[]): Promise<string[]
       const names = readdirSync(folder)
       if (!names.every(name => LITTER.includes(name) || taken.has(join(folder, name)))) return false
     } catch {
-      return false
+      return false // gone, or closed to us
     }
     taken.add(folder)
     return true

@@ -2,6 +2,7 @@ import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { FileDoor } from '../../shell/shell'
 import { isSavableText } from '../base/pageArguments'
+import { orReport, report } from '../base/report'
 import { videoMeta } from '../media/probe'
 import type { Projects } from './createProjects'
 import {
@@ -40,7 +41,7 @@ export function projectHandlers(deps: ProjectHandlerDeps) {
     },
     videoFacts(_page, id) {
       const video = isProjectId(id) ? projects.videoPathOf(id) : null
-      return video ? videoMeta(video).catch(() => null) : null
+      return video ? videoMeta(video).catch(() => null) : null // no video after all
     },
     syncedResult: (_page, id) => (isProjectId(id) ? projects.syncedResult(id) : null),
     async forget(_page, id) {
@@ -95,13 +96,14 @@ export function projectFileHandlers(folderOf: (id: string) => string | null, fil
     },
     async duplicateProjectFile(_page, id, path, name) {
       const folder = folderHere(id)
-      return folder !== null && duplicateFile(folder, path, name).catch(() => false)
+      return folder !== null && duplicateFile(folder, path, name).catch(orReport('Duplicating a file', false))
     },
     renameProjectFile(_page, id, path, name) {
       const folder = folderHere(id)
       try {
         return folder ? renameFile(folder, path, name) : 'failed'
-      } catch {
+      } catch (error) {
+        report('Renaming a file', error)
         return 'failed'
       }
     },

@@ -5,6 +5,7 @@ import { isRecord } from '../../../shared/narrow'
 import { HOWTO, isProjectId } from '../../../shared/projectIds'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/projects'
 import { fileMemo } from '../base/fileMemo'
+import { report, reportUnless } from '../base/report'
 import { writeAtomic } from '../base/wholeFile'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
@@ -51,7 +52,8 @@ export const hashOf = (text: string) => createHash('sha256').update(text).digest
 export function readText(file: string): string | null {
   try {
     return readFileSync(file, 'utf8')
-  } catch {
+  } catch (error) {
+    reportUnless('gone', 'Reading a file of a project', error)
     return null
   }
 }
@@ -69,7 +71,8 @@ export function createProjectStore(dataDir: string) {
       if (!isRecord(json)) throw new Error('not a record')
       savedText = text ?? ''
       return new Map(Object.entries(json).flatMap(entryOf))
-    } catch {
+    } catch (error) {
+      report('Reading the list of projects', error)
       // Never written over: it is the only trace of imports that the server does not know yet.
       renameSync(file, `${file}.unreadable-${Date.now()}`)
       return new Map()
@@ -177,7 +180,7 @@ export function bornMs(file: string): number | undefined {
   try {
     return statSync(file).birthtimeMs
   } catch {
-    return undefined
+    return undefined // not there
   }
 }
 

@@ -2,7 +2,7 @@
 // it answers.
 
 import type { ServerAnswer } from '../../bridge/account'
-import { report } from '../base/report'
+import { orReport } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { ProjectStore } from './projectStore'
 import { projectPath, updatedAtOf } from './syncResults'
@@ -62,10 +62,7 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
   }
 
   const registerOrReport = (id: string) =>
-    register(id).catch(error => {
-      report('Telling the server of an import', error)
-      return null
-    })
+    register(id).catch(orReport('Telling the server of an import', null))
 
   function registerLater() {
     timer ??= setTimeout(() => {

@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { asString, isNumber, isRecord } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub, Project } from '../../bridge/projects'
-import { report } from '../base/report'
+import { orReport, report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { createAdoption } from './adoptFolder'
 import { claimFolders } from './claimFolders'
@@ -67,7 +67,7 @@ export function createSync(deps: SyncDeps) {
         isAskedAgain = false
         return pass()
       })
-      if (await orReport('Syncing the projects', passed)) onChange()
+      if (await passed.catch(orReport('Syncing the projects', false))) onChange()
     } while (isAskedAgain)
   }
 
@@ -157,7 +157,8 @@ export function createSync(deps: SyncDeps) {
     for (const project of listed.values()) {
       const item = claimed.get(project.id)
       const synced = item ? syncFolder(call, project, item) : syncMissing(call, project, mayDrop)
-      if (await orReport('Syncing a project', synced)) isChanged = true
+      // One project's trouble must not keep the others from being synced, nor one pass the next.
+      if (await synced.catch(orReport('Syncing a project', false))) isChanged = true
       await pause()
     }
     return isChanged
@@ -200,7 +201,7 @@ export function createSync(deps: SyncDeps) {
   async function adoptAll(call: CallServer, fresh: readonly ProjectItem[]): Promise<boolean> {
     let isChanged = false
     for (const item of fresh)
-      if (await orReport('Taking in a project folder', adopt(call, item))) isChanged = true
+      if (await adopt(call, item).catch(orReport('Taking in a project folder', false))) isChanged = true
     return isChanged
   }
 
@@ -216,13 +217,6 @@ export function createSync(deps: SyncDeps) {
   }
 }
 export type Sync = ReturnType<typeof createSync>
-
-/** One project's trouble must not keep the others from being synced, nor one pass the next. */
-const orReport = (where: string, work: Promise<boolean>) =>
-  work.catch(error => {
-    report(where, error)
-    return false
-  })
 
 /** Null when the server cannot say. */
 async function listProjects(call: CallServer): Promise<Listed | null> {

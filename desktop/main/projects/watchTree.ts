@@ -58,7 +58,7 @@ function watchFolders(
       }
       onChange(changed || null)
     })
-    const entries = await readdir(join(root, name), { withFileTypes: true }).catch(() => [])
+    const entries = await readdir(join(root, name), { withFileTypes: true }).catch(() => []) // gone again
     for (const entry of entries) {
       const path = join(name, entry.name)
       if (isNew) onChange(path) // it came before the watch

@@ -36,9 +36,7 @@ export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame
       })
       underWay.set(
         file,
-        job
-          .catch(error => report('A frame of a video could not be taken', error))
-          .finally(() => underWay.delete(file)), // the next request tries again
+        job.catch(error => report('Taking a frame of a video', error)).finally(() => underWay.delete(file)), // the next request tries again
       )
     }
     await underWay.get(file)

@@ -102,7 +102,7 @@ function reServe(serverFile: ServerFile) {
     if (!loading && !clips.get(key)) {
       loading = load(path, key)
         .catch(error => {
-          reportUnless('offline', 'A file of the server broke off', error)
+          reportUnless('offline', 'Fetching a picture of the server', error)
           return null
         })
         .finally(() => underWay.delete(key))
@@ -186,7 +186,7 @@ function fromDisk(find: Find) {
       found = await find(id, item, request.path)
     } catch (error) {
       // Pages may ask for anything.
-      if (!(error instanceof URIError)) reportUnless('gone', 'A file of a project could not be served', error)
+      if (!(error instanceof URIError)) reportUnless('gone', 'Serving a file of a project', error)
       return notFound
     }
     return found ? fileResponse(found.file, found.type ?? typeOf(found.file), request) : notFound

@@ -11,7 +11,7 @@ export function answerSecondStarts({ shell, kind, webSignIn }: Services) {
     const answer = await webSignIn.link(link)
     if (answer) shell.bridge.push('webSignedIn', answer)
   }
-  const open = (link: string) => openLink(link).catch(error => report('The sign-in link failed', error))
+  const open = (link: string) => openLink(link).catch(error => report('Signing in by a link', error))
 
   shell.lifeCycle.onSecondStart(args => {
     const link = linkIn(args, kind)

@@ -43,7 +43,7 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
         await body?.cancel()
         return status < 500
       } catch (error) {
-        reportUnless('offline', 'A session could not be ended', error)
+        reportUnless('offline', 'Ending a session', error)
         return false
       }
     },

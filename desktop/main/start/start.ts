@@ -78,7 +78,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     makeWay: () => 'api',
   })
 
-  services.session.flush().catch(error => report('Signed-out sessions could not be ended', error))
+  services.session.flush().catch(error => report('Ending signed-out sessions', error))
   await startMockup(mockup, services.session, services.client.callServer)
   await openMainWindow(shell, page, mockup?.title)
 }

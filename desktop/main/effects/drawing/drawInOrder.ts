@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { report } from '../../base/report'
+import { orReport } from '../../base/report'
 import { shut } from './effectStage'
 
 /** Drawing a frame is as much waiting as work. More pages than this only take the processors from the encoder. */
@@ -39,10 +39,7 @@ export async function drawInOrder<Page extends { close(): Promise<void> }>(
 
   const pages = Math.max(1, Math.min(PAGES, Math.floor(frameCount / FRAMES_WORTH_A_PAGE)))
   const others = Array.from({ length: pages - 1 }, async () => {
-    const page = await openAnother().catch(error => {
-      report('One more page to draw on could not be opened', error)
-      return null // the others go on without it
-    })
+    const page = await openAnother().catch(orReport('Opening one more page to draw on', null)) // the others go on
     if (page && !ended) give(page)
     return page
   })

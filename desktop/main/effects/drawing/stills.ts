@@ -10,7 +10,7 @@ import type { EffectStill } from '../../../bridge/effects'
 import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
 import { writeJson } from '../../base/jsonFiles'
-import { report } from '../../base/report'
+import { orReport, report } from '../../base/report'
 import { slots } from '../../base/turns'
 import { writeAtomic } from '../../base/wholeFile'
 import { visibleBox } from '../../media/visibleBox'
@@ -62,7 +62,7 @@ export function createStills(deps: {
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
     inSlot(() => drawStills(effect, key)).catch(error => {
-      if (!closed) report('The stills of an effect could not be drawn', error)
+      if (!closed) report('Drawing the stills of an effect', error)
     })
   }
 
@@ -102,7 +102,7 @@ export function createStills(deps: {
           if (still.box) boxes[cls] = still.box
         } catch (error) {
           if (stage.isGone()) throw error
-          report('The still of an effect type could not be drawn', error)
+          report('Drawing the still of an effect type', error)
           // The other types still get their pictures.
         }
       }
@@ -162,7 +162,7 @@ export function createStills(deps: {
         if (picture) writeAtomic(target, picture)
         return picture !== null
       } catch (error) {
-        report('An effect could not be drawn', error)
+        report('Drawing an effect', error)
         return false
       }
     },
@@ -177,10 +177,7 @@ export function createStills(deps: {
         const reference = await stage.drawRgba(first!)
         for (const frame of others) if (looksOther(reference, await stage.drawRgba(frame))) return true
         return false
-      }).catch(error => {
-        report('Whether an effect moves could not be seen', error)
-        return null
-      }),
+      }).catch(orReport('Telling whether an effect moves', null)),
 
     close() {
       closed = true

@@ -48,7 +48,7 @@ export function createFolderActions(deps: {
       changed([copy.id])
       return { id: copy.id, name: basename(copy.dir) }
     } catch (error) {
-      report('An effect could not be copied', error)
+      report('Copying an effect', error)
       return null
     }
   }
@@ -62,7 +62,7 @@ export function createFolderActions(deps: {
       renameSync(dir, target)
       return target
     } catch (error) {
-      report('A folder of the effect library could not be renamed', error)
+      report('Renaming a folder of the effect library', error)
       return null
     }
   }
@@ -87,13 +87,13 @@ export function createFolderActions(deps: {
     try {
       await files.trash(effect.dir)
     } catch (error) {
-      report('An effect could not be moved to the trash', error)
+      report('Moving an effect to the trash', error)
       return false
     }
     builds.forget(effect.dir)
     index.drop(effect.id)
     const groupDir = dirname(effect.dir)
-    const tell = (error: unknown) => report('An empty group could not be moved to the trash', error)
+    const tell = (error: unknown) => report('Moving an empty group to the trash', error)
     if (effect.group && isLeftEmpty(groupDir)) await files.trash(groupDir).catch(tell)
     return true
   }
@@ -144,7 +144,7 @@ export function createFolderActions(deps: {
     try {
       await files.trash(dir)
     } catch (error) {
-      report('A group of effects could not be moved to the trash', error)
+      report('Moving a group of effects to the trash', error)
       return false
     }
     for (const effect of effects) {

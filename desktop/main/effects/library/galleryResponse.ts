@@ -49,7 +49,7 @@ export function createGalleryResponse(deps: {
       if (text === null) return { ...answer, headers }
       return { status: 200, headers: { 'content-type': type, 'cache-control': 'no-cache' }, body: text }
     } catch (error) {
-      reportUnless('gone', 'A file of an effect could not be served', error)
+      reportUnless('gone', 'Serving a file of an effect', error)
       return notFound
     }
   }

@@ -74,7 +74,7 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
       pointPlayer(dir, id)
       return { ...place, id, ...blank, base }
     } catch (error) {
-      report('An effect could not be given an identity', error)
+      report('Giving an effect its identity', error)
       return null // the next scan tries again
     }
   }
@@ -96,7 +96,7 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
       pointPlayer(dir, id)
       return { ...effect, id, origin, unfinished: false, unsaved: false }
     } catch (error) {
-      report('The copy of an effect could not be given an identity', error)
+      report('Giving a copied effect its identity', error)
       return null
     }
   }
@@ -145,7 +145,7 @@ function foldersIn(parent: string): string[] {
       .map(entry => join(parent, entry.name))
       .sort()
   } catch (error) {
-    reportUnless('gone', 'A folder of the effect library could not be read', error)
+    reportUnless('gone', 'Listing the effect library', error)
     return []
   }
 }

@@ -24,7 +24,7 @@ export function sourceFiles(folder: string): string[] {
     try {
       entries = readdirSync(join(folder, inside), { withFileTypes: true })
     } catch (error) {
-      reportUnless('gone', 'A folder of an effect could not be read', error)
+      reportUnless('gone', 'Listing the sources of an effect', error)
       return
     }
     for (const entry of entries) {

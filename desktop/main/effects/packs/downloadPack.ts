@@ -59,7 +59,7 @@ export function createDownloads(deps: DownloadDeps) {
     } catch (error) {
       if (stop.signal.aborted) return { ok: false, error: CANCELLED }
       if (error instanceof Refused) return { ok: false, error: error.message }
-      report('An effect could not be downloaded', error)
+      report('Downloading an effect', error)
       return { ok: false, error: 'broken' }
     } finally {
       downloads.delete(id)

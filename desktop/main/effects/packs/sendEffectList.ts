@@ -32,7 +32,7 @@ export function createEffectListSending({
       clearTimeout(timer)
       timer = setTimeout(() => {
         // Sent again with the next listing.
-        const tell = (error: unknown) => report('The list of effects could not be sent', error)
+        const tell = (error: unknown) => report('Sending the list of effects', error)
         line = line.then(() => send(who, effects, text)).catch(tell)
       }, quietMs)
     },

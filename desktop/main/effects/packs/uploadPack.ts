@@ -65,7 +65,7 @@ export function createUploads(deps: {
       return { ok: true, id: effect.id, created: await upload(effect, work, signal, step) }
     } catch (error) {
       if (error instanceof Refused) return { ok: false, error: error.message }
-      report('An effect could not be uploaded', error)
+      report('Uploading an effect', error)
       return { ok: false, error: 'failed' }
     } finally {
       busy.uploading.delete(effect.id)
