@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { asList, isNumber, type JsonRecord, messageOf } from '../../../shared/narrow'
 import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { OffscreenPage, Shell } from '../../shell/shell'
+import { shut } from '../effects/drawing/effectStage'
 import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
 import { labelFont } from '../media/pictureLabel'
 import type { ToolAnswer, ToolPicture } from './agentTask'
@@ -132,7 +133,7 @@ export async function measure(
       return { ok: false, error: `the code failed: ${messageOf(error)}` }
     }
   } finally {
-    await page?.close().catch(() => {})
+    await shut(page)
     await rm(folder, { recursive: true, force: true })
   }
 }

@@ -8,6 +8,7 @@ import { cuesIn } from '../../../shared/effectRecords'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { readRecord } from '../../../shared/node/readEffectFile'
 import { slots } from '../base/turns'
+import { shut } from '../effects/drawing/effectStage'
 import type { OpenStage } from '../effects/drawing/stage'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
 import { ffmpegPath, run } from '../media/ffmpeg'
@@ -48,7 +49,7 @@ export async function drawer(openStage: OpenStage, address: string, effectDir: s
   try {
     await stage.load(address)
   } catch (error) {
-    await stage.close().catch(() => {})
+    await shut(stage)
     throw error
   }
   let shown: { cue: Cue; fps: number; frames: number } | null = null
@@ -136,7 +137,7 @@ export async function renderEffect(options: {
       images: await Promise.all(pictures),
     }
   } finally {
-    await drawing.close().catch(() => {})
+    await shut(drawing)
     await rm(folder, { recursive: true, force: true })
   }
 }

@@ -1,6 +1,7 @@
 import { constants, lstatSync } from 'node:fs'
 import { copyFile, mkdir, readlink, symlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { reportUnless } from '../base/report'
 
 const AT_ONCE = 32
 // Where copies cannot share their storage with the original, a folder of films must not be copied for an "ls".
@@ -53,7 +54,13 @@ export async function stageCopies(
   const waiting = [...paths].values()
   await Promise.all(
     Array.from({ length: AT_ONCE }, async () => {
-      for (const path of waiting) if (await copy(path).catch(() => false)) staged.add(path)
+      for (const path of waiting) {
+        try {
+          if (await copy(path)) staged.add(path)
+        } catch (error) {
+          reportUnless('gone', 'Copying a file before a command may change it', error)
+        }
+      }
     }),
   )
   return staged

@@ -197,7 +197,8 @@ export function contentOf(text: string): Omit<SyncedResult, 'at'> | null {
     return isRecord(json) && isRecord(json.result)
       ? { result: json.result, choices: json.choices ?? null }
       : null
-  } catch {
+  } catch (error) {
+    report('Reading the result of a project', error)
     return null
   }
 }

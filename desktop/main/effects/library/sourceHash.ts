@@ -96,7 +96,7 @@ function isReadable(file: string): boolean {
     readFileSync(file)
     return true
   } catch {
-    return false
+    return false // gone or locked
   }
 }
 
