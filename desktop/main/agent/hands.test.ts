@@ -185,7 +185,7 @@ describe('undo', () => {
     put('a', 'old')
     await call('write_file', { path: 'a', content: 'new' })
     rmSync(join(root, '.lumaquill/turns/chat-1/files'), { recursive: true })
-    await expect(restore('chat:1')).rejects.toThrow('the backup of a is gone')
+    await expect(restore('chat:1')).rejects.toThrow('the backup of "a" is gone')
     expect(textOf('a')).toBe('new')
   })
 

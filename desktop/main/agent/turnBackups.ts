@@ -98,7 +98,7 @@ export function createTurnBackups() {
       }
       const lost = manifest.entries.filter(isLost).map(entry => entry.path)
       // Nothing is thrown away for a copy that is not there.
-      if (lost.length > 0) throw new Error(`the backup of ${lost.join(', ')} is gone`)
+      if (lost.length > 0) throw new Error(`the backup of "${lost.join(', ')}" is gone`)
 
       const restored: string[] = []
       for (const entry of manifest.entries.toReversed()) {

@@ -90,7 +90,8 @@ export function describeError(error: unknown): string {
 }
 
 // Programs say first what went wrong and quote afterwards. So a message counts up to the first thing that is no plain
-// word; where that is part of a longer name ("My film.mp4"), the words before it in the same breath go too.
+// word; where that is part of a longer name ("My film.mp4"), the words before it in the same breath go too. Names of
+// plain words cannot be told from the rest: our own errors put them in quotes.
 function ownWords(message: string): string {
   const text = message.replace(/\[[^\]]* @ 0x\w+\]/g, '').slice(0, 500) // ffmpeg's names of its parts
   const foreign =
