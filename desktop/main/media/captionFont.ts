@@ -2,7 +2,7 @@
 // export hands to the renderer.
 
 import { existsSync, rmSync } from 'node:fs'
-import { constants, copyFile, mkdir, readFile, rm, stat, symlink } from 'node:fs/promises'
+import { constants, copyFile, mkdir, readFile, rename, rm, stat, symlink } from 'node:fs/promises'
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { asString, isRecord } from '../../../shared/narrow'
 import { captionFamilies, SYSTEM, type System } from '../../../shared/node/platform'
@@ -11,6 +11,8 @@ import type { Handlers, PageId } from '../../bridge/contract'
 import type { FontChoice, FontEntry, ProjectFonts } from '../../bridge/fonts'
 import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyRequest, Shell } from '../../shell/shell'
+import { cloneFile } from '../base/cloneFiles'
+import { newPart } from '../base/hiddenParts'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { zhOrEn } from '../base/pageArguments'
 import { orReport } from '../base/report'
@@ -214,11 +216,14 @@ async function importFontFile(file: string, fontsDir: string): Promise<string | 
     const name = `${stem || 'font'}${number > 1 ? ` ${number}` : ''}${extension.toLowerCase()}`
     const target = join(fontsDir, name)
     if (!existsSync(target)) {
-      await copyFile(file, target, constants.COPYFILE_FICLONE).catch(async error => {
-        await rm(target, { force: true })
-        throw error
-      })
-      return family
+      const part = newPart(fontsDir)
+      try {
+        await cloneFile(file, part)
+        await rename(part, target)
+        return family
+      } finally {
+        await rm(part, { force: true })
+      }
     }
     if (await haveSameBytes(file, target)) return family
   }

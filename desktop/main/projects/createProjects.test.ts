@@ -41,7 +41,7 @@ test.each([
   expect(await projects.renameProject(id, name)).toBe(answer)
   expect(existsSync(join(root, 'Plumcast', 'CLIP', 'keep'))).toBe(SYSTEM === 'linux')
   const now = answer === 'ok' ? name.trim() : 'Clip'
-  expect(readDoc(join(root, 'Plumcast', now))).toBe('the document')
+  expect(await readDoc(join(root, 'Plumcast', now))).toBe('the document')
   await projects.reconcile()
   expect(server.projects.get(id)?.name).toBe(now)
 })

@@ -3,8 +3,9 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/projects'
+import { clearParts } from '../base/hiddenParts'
 import { merged } from '../base/merged'
-import { orReport, report } from '../base/report'
+import { orReport, report, reportUnless } from '../base/report'
 import { isSameItem, isTaken, safeName } from '../base/safeName'
 import type { CallServer } from '../base/serverCall'
 import { probe } from '../media/probe'
@@ -12,8 +13,8 @@ import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
 import { createImport } from './importVideos'
 import { type Move, moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
-import { docFileOf } from './projectFiles'
-import { writeMeta } from './projectFolders'
+import { docFileOf, tidyProject } from './projectFiles'
+import { breather, fontsRoot, writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
 import { createProjectsRoot } from './projectsRoot'
 import { createSync } from './syncProjects'
@@ -159,6 +160,18 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     }
   }
 
+  async function tidyProjects() {
+    clearParts(fontsRoot(root.projectsRoot()))
+    const pause = breather()
+    for (const { dir } of [...entries.values()]) {
+      if (isClosed) return
+      if (dir) {
+        await tidyProject(dir).catch(error => reportUnless('gone', 'A project could not be tidied', error))
+      }
+      await pause()
+    }
+  }
+
   async function forget(id: string): Promise<void> {
     if (!entries.has(id)) return
     const folder = folderOf(id)
@@ -187,6 +200,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       root.setRoot(chosenRoot)
       imports.clearScraps()
       imports.resumeCopies()
+      void tidyProjects()
     },
     /** Ends the watching and every timer. */
     close() {

@@ -5,10 +5,10 @@ import { isRecord } from '../../../shared/narrow'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { Hub } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
+import { clearParts, newPart } from '../base/hiddenParts'
 import { orReport, report, reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
-import { clearParts, newPart } from './hiddenParts'
 import {
   byName,
   cleanGroup,

@@ -1,9 +1,9 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { cloneDir } from '../base/cloneFiles'
+import { clearParts, newPart } from '../base/hiddenParts'
 import { report } from '../base/report'
 import { freeDir, freeFile, isTaken } from '../base/safeName'
-import { clearParts, newPart } from './hiddenParts'
 import { ADMIN_DIR, breather, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
 
 type Disk = {

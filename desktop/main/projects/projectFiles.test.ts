@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SYSTEM } from '../../../shared/node/platform'
 import {
   addFiles,
@@ -25,6 +25,7 @@ import {
   readDoc,
   readTextFile,
   renameFile,
+  tidyProject,
   writeDoc,
   writeTextFile,
 } from './projectFiles'
@@ -52,44 +53,84 @@ test.each(['../x', '/etc/passwd', 'a//b', '.git/x', 'a\\b', 'a/..', '', 'out/sec
   },
 )
 
-test('a link in place of the document is never written through', () => {
+test('a link in place of the document is never written through', async () => {
   const { home, dir } = project()
   symlinkSync(join(home, 'outside.md'), join(dir, 'Clip.md'))
-  expect(writeDoc(dir, 'text')).toBe(false)
+  expect(await writeDoc(dir, 'text')).toBe(false)
   expect(existsSync(join(home, 'outside.md'))).toBe(false)
   writeFileSync(join(home, 'outside.md'), 'secret')
-  expect(readTextFile(dir, 'Clip.md')).toBeNull()
-  expect(writeTextFile(dir, 'Clip.md', 'text')).toBe(false)
+  expect(await readTextFile(dir, 'Clip.md')).toBeNull()
+  expect(await writeTextFile(dir, 'Clip.md', 'text')).toBe(false)
   expect(readFileSync(join(home, 'outside.md'), 'utf8')).toBe('secret')
 })
 
-test('the document is made with its first letter, and an unchanged text is not written', () => {
+test('the document is made with its first letter, and an unchanged text is not written', async () => {
   const { dir } = project()
-  expect(readDoc(dir)).toBe('')
-  expect(writeDoc(dir, '')).toBe(true)
-  expect(readdirSync(dir)).toEqual(['project.json', 'source'])
-  expect(writeDoc(dir, 'a longer text')).toBe(true)
+  expect(await readDoc(dir)).toBe('')
+  expect(await writeDoc(dir, '')).toBe(true)
+  expect(await readdirSync(dir)).toEqual(['project.json', 'source'])
+  expect(await writeDoc(dir, 'a longer text')).toBe(true)
   utimesSync(join(dir, 'Clip.md'), 5, 5)
-  expect(writeDoc(dir, 'a longer text')).toBe(true)
+  expect(await writeDoc(dir, 'a longer text')).toBe(true)
   expect(statSync(join(dir, 'Clip.md')).mtimeMs).toBe(5000)
-  expect(writeDoc(dir, '短')).toBe(true)
-  expect(readDoc(dir)).toBe('短')
-  expect(writeTextFile(dir, 'project.json', 'x')).toBe(false)
-  expect(writeTextFile(dir, 'new.md', 'x')).toBe(false)
+  expect(await writeDoc(dir, '短')).toBe(true)
+  expect(await readDoc(dir)).toBe('短')
+  expect(await writeTextFile(dir, 'project.json', 'x')).toBe(false)
+  expect(await writeTextFile(dir, 'new.md', 'x')).toBe(false)
+})
+
+test('a note keeps its mark and the date of its making, and one in another encoding is left alone', async () => {
+  const { dir } = project({ 'Clip.md': '\uFEFFnote', 'sub/old.md': '' })
+  const { ino, birthtimeMs } = statSync(join(dir, 'Clip.md'))
+  expect(await readDoc(dir)).toBe('note')
+  expect(await writeDoc(dir, 'note!')).toBe(true)
+  expect(readFileSync(join(dir, 'Clip.md'), 'utf8')).toBe('\uFEFFnote!')
+  expect(statSync(join(dir, 'Clip.md'))).toMatchObject({ ino, birthtimeMs })
+
+  const gb18030 = Buffer.from([0xc4, 0xe3, 0xba, 0xc3]) // 你好
+  writeFileSync(join(dir, 'sub/old.md'), gb18030)
+  expect(await readTextFile(dir, 'sub/old.md')).toBeNull()
+  expect(await writeTextFile(dir, 'sub/old.md', 'x')).toBe(false)
+  expect(readFileSync(join(dir, 'sub/old.md'))).toEqual(gb18030)
+})
+
+test('saves that overlap end with the last text, and nothing stays beside the note', async () => {
+  const { dir } = project({ 'Clip.md': '' })
+  const texts = Array.from({ length: 20 }, (_, index) => 'x'.repeat(1000 * (20 - index)))
+  await Promise.all(texts.map(text => writeDoc(dir, text)))
+  expect(readFileSync(join(dir, 'Clip.md'), 'utf8')).toBe(texts.at(-1))
+  expect(readdirSync(dir)).toEqual(['Clip.md', 'project.json', 'source'])
 })
 
 test.each([
-  { encoding: 'UTF-16', text: '你好', bytes: Buffer.from('\uFEFF你好', 'utf16le') },
-  { encoding: 'GB18030', text: '你好', bytes: Buffer.from([0xc4, 0xe3, 0xba, 0xc3]) },
-  { encoding: 'Latin-1', text: 'café\n', bytes: Buffer.from('café\n', 'latin1') },
-])('a note in $encoding keeps its letters', ({ text, bytes }) => {
-  const { dir } = project()
-  writeFileSync(join(dir, 'Clip.md'), bytes)
-  expect(readDoc(dir)).toBe(text)
-  expect(writeDoc(dir, text)).toBe(true)
-  expect(readFileSync(join(dir, 'Clip.md'))).toEqual(bytes)
-  expect(writeDoc(dir, `${text}!`)).toBe(true)
-  expect(readDoc(dir)).toBe(`${text}!`)
+  { state: 'was not begun', now: 'the long old text', after: 'new' },
+  { state: 'had written, and not cut off the rest', now: 'new long old text', after: 'new' },
+  { state: 'was done', now: 'new', after: 'new' },
+  { state: 'was followed by another program’s', now: 'newer', after: 'newer' },
+])('a save that a crash ended is finished when it $state', async ({ now, after }) => {
+  const { dir } = project({ 'sub/a.md': now })
+  const [was, will] = ['the long old text', 'new'].map(text => Buffer.from(text).toString('base64'))
+  writeFileSync(join(dir, '.note.part'), JSON.stringify({ path: 'sub/a.md', was, will }))
+  await tidyProject(dir)
+  expect(readFileSync(join(dir, 'sub/a.md'), 'utf8')).toBe(after)
+  expect(readdirSync(dir)).toEqual(['project.json', 'source', 'sub'])
+})
+
+test('a file has its name only once it is whole, and what a crash left goes', async () => {
+  const { home, dir } = project({ 'sub/b': '' })
+  writeFileSync(join(home, 'film.mov'), Buffer.alloc(50_000_000))
+  const left = join(dir, '.01234567-89ab-cdef-0123-456789abcdef.part')
+  mkdirSync(left)
+  let isDone = false
+  const adding = addFiles(dir, 'sub', [join(home, 'film.mov')]).finally(() => (isDone = true))
+  await tidyProject(dir) // takes nothing from the copy under way
+  while (!isDone) {
+    const bytes = statSync(join(dir, 'sub/film.mov'), { throwIfNoEntry: false })?.size
+    expect([undefined, 50_000_000]).toContain(bytes)
+    await new Promise(setImmediate)
+  }
+  expect(await adding).toEqual([])
+  await vi.waitFor(() => expect(readdirSync(dir)).toEqual(['project.json', 'source', 'sub']))
 })
 
 test('the listing shows the unwritten document and what may not be changed', () => {

@@ -1,28 +1,16 @@
 import { isUtf8 } from 'node:buffer'
-import {
-  closeSync,
-  existsSync,
-  ftruncateSync,
-  lstatSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, lstatSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, sep } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { FolderEntry, FolderListing } from '../../bridge/projectFiles'
 import type { RenameAnswer } from '../../bridge/projects'
 import { cloneDir } from '../base/cloneFiles'
+import { clearParts, newPart } from '../base/hiddenParts'
 import { reportUnless } from '../base/report'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
-import { writeAtomic } from '../base/wholeFile'
-import { decode } from '../media/importedSubtitles'
+import { inNotes, saveOver } from './noteSaves'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
 
 const LOCKED = [META, RESULT, 'font.json', 'source']
@@ -143,51 +131,45 @@ function unwrittenDoc(dir: string, path: unknown): string | null {
   return path === basename(doc) && !isTaken(doc) ? doc : null
 }
 
-/** A Markdown file's text; "" for the document while it is not written. */
-export function readTextFile(dir: string, path: unknown): string | null {
-  const file = inside(dir, path)
-  if (!file) return unwrittenDoc(dir, path) && ''
-  return isMarkdownFile(file) ? markdownOf(readFileSync(file)) : null
+/** A Markdown file's text; "" for the document while it is not written. Null for what is no text in UTF-8. */
+export function readTextFile(dir: string, path: unknown): Promise<string | null> {
+  return inNotes(dir, async () => {
+    const file = inside(dir, path)
+    if (!file) return unwrittenDoc(dir, path) && ''
+    return isMarkdownFile(file) ? textOf(await readFile(file)) : null
+  })
 }
 
-// Old Windows programs write other encodings. Read as UTF-8, their letters would be lost with the next save.
-function markdownOf(bytes: Buffer): string {
-  const text = decode(bytes)
-  return text.includes('\uFFFD') && !isUtf8(bytes) ? bytes.toString('latin1') : text
+// Read leniently, letters of other encodings would be lost with the next save.
+function textOf(bytes: Buffer): string | null {
+  return isUtf8(bytes) ? new TextDecoder().decode(bytes) : null
 }
+const BYTE_ORDER_MARK = Buffer.from('\uFEFF')
 
 /** True when the text is in the file afterwards. Nothing is created for an empty one. */
-export function writeTextFile(dir: string, path: unknown, text: string): boolean {
-  const file = inside(dir, path)
-  if (!file) {
-    const doc = unwrittenDoc(dir, path)
-    if (doc && text !== '') writeAtomic(doc, text, { flush: true })
-    return doc !== null
-  }
-  if (!isMarkdownFile(file)) return false
-  const before = readFileSync(file)
-  if (markdownOf(before) !== text) overwrite(file, Buffer.from(text), before)
-  return true
-}
-
-// In place, since a new file in its stead would lose the date of its making. The old text is cut off only after the
-// new one is there.
-function overwrite(file: string, text: Buffer, before: Buffer) {
-  const write = (content: Buffer) => {
-    const handle = openSync(file, 'r+')
-    try {
-      writeFileSync(handle, content)
-      ftruncateSync(handle, content.length)
-    } finally {
-      closeSync(handle)
+export function writeTextFile(dir: string, path: unknown, text: string): Promise<boolean> {
+  return inNotes(dir, async () => {
+    const file = inside(dir, path)
+    if (!file) {
+      const doc = unwrittenDoc(dir, path)
+      if (doc && text !== '') {
+        await bringIn(
+          dir,
+          part => writeFile(part, text, { flush: true }),
+          () => doc,
+        )
+      }
+      return doc !== null
     }
-  }
-  try {
-    write(text)
-  } catch (error) {
-    write(before) // a full disk still has room for what was there
-    throw error
-  }
+    if (!isMarkdownFile(file)) return false
+    const before = await readFile(file)
+    const textBefore = textOf(before)
+    if (textBefore === null) return false // whoever writes this has not seen what is there
+    if (textBefore === text) return true
+    const hasMark = before.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK)
+    await saveOver(dir, file, before, Buffer.from(hasMark ? `\uFEFF${text}` : text))
+    return true
+  })
 }
 
 const isMarkdownFile = (file: string) =>
@@ -211,7 +193,7 @@ export async function addFiles(dir: string, folder: unknown, files: unknown[]): 
       isDir(target) &&
       isPlainName(name) &&
       !holds(file, target) &&
-      (await copyIn(file, target, name))
+      (await copyIn(dir, file, target, name))
     if (!isIn) failed.push(name)
   }
   return failed
@@ -223,27 +205,41 @@ function holds(folder: string, target: string): boolean {
   return outer === inner || isInside(outer, inner)
 }
 
-const copyIn = (file: string, folder: string, name: string) =>
-  copyWhole(realPath(file), freeFile(folder, name)).then(
+const copyIn = (dir: string, file: string, folder: string, name: string) =>
+  bringIn(
+    dir,
+    part => cloneDir(realPath(file), part),
+    () => freeFile(folder, name),
+  ).then(
     () => true,
     () => false,
   )
 
-async function copyWhole(from: string, to: string): Promise<void> {
+/** What comes into a project stands hidden at its top until it is whole. */
+async function bringIn(dir: string, make: (part: string) => Promise<void>, placeOf: () => string) {
+  const part = newPart(dir)
   try {
-    await cloneDir(from, to)
-  } catch (error) {
-    // What was there before is never the copy's own.
-    if ((error as NodeJS.ErrnoException).code !== 'ERR_FS_CP_EEXIST')
-      rmSync(to, { recursive: true, force: true })
-    throw error
+    await make(part)
+    renameSync(part, placeOf())
+  } finally {
+    await rm(part, { recursive: true, force: true })
   }
+}
+
+/** Finishes or removes what a crash cut short in the project. */
+export async function tidyProject(dir: string) {
+  clearParts(dir)
+  await inNotes(dir, async () => {})
 }
 
 export async function duplicateFile(dir: string, path: unknown, name: unknown): Promise<boolean> {
   const file = changeable(dir, path)
   if (!file || !isPlainName(name)) return false
-  await copyWhole(file, freeFile(dirname(file), name))
+  await bringIn(
+    dir,
+    part => cloneDir(file, part),
+    () => freeFile(dirname(file), name),
+  )
   return true
 }
 
