@@ -7,6 +7,7 @@ import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { VideoFacts } from '../../bridge/projects'
 import { slots } from '../base/turns'
 import { ffmpegPath, ffprobePath, run, secondsText } from '../media/ffmpeg'
+import { shownColors } from '../media/shownColors'
 
 export type Region = { x: number; y: number; w: number; h: number }
 export type Video = VideoFacts & {
@@ -25,10 +26,7 @@ const CLOCK = 90_000
 export async function openVideo(file: string, facts: VideoFacts, inSlot = slots(4)): Promise<Video> {
   const what = ['-select_streams', 'v:0', '-show_entries', 'stream=color_space', '-of', 'csv=p=0']
   const space = (await run(ffprobePath(), ['-v', 'error', ...what, '-i', file])).trim()
-  // ffmpeg reads the colours of an HD video that does not name them as those of old television; browsers do not.
-  const isUntold = !space || /^(unknown|reserved|N\/A)/.test(space)
-  const colors = isUntold && facts.height >= 720 ? ':in_color_matrix=bt709' : ''
-  return { ...facts, file, colors, inSlot }
+  return { ...facts, file, colors: shownColors(space, facts.height), inSlot }
 }
 
 /** Half a frame before the start of the frame that holds the time: rounding can reach no neighbour from there. */

@@ -89,6 +89,39 @@ export async function pipeToFfmpeg(
   }
 }
 
+/**
+ * Runs ffmpeg and hands over what it writes to its standard output in blocks of that size, each as soon as it is
+ * whole. ffmpeg waits while a block is looked at, so that only those are in memory that the caller keeps.
+ */
+export async function readFromFfmpeg(
+  args: string[],
+  blockBytes: number,
+  onBlock: (block: Buffer) => unknown,
+): Promise<void> {
+  const { child, ended, kill } = start(ffmpegPath(), args, { input: 'ignore', output: 'pipe' })
+  try {
+    let block = Buffer.allocUnsafeSlow(blockBytes)
+    let filled = 0
+    for await (const chunk of child.stdout as AsyncIterable<Buffer>) {
+      for (let read = 0; read < chunk.length; ) {
+        const copied = chunk.copy(block, filled, read)
+        read += copied
+        filled += copied
+        if (filled < blockBytes) continue
+        await onBlock(block)
+        block = Buffer.allocUnsafeSlow(blockBytes)
+        filled = 0
+      }
+    }
+    const { exitCode, complaints } = await ended
+    if (exitCode !== 0) throw new Error(complaints || `ffmpeg ${exitCode}`)
+  } catch (error) {
+    kill()
+    await ended.catch(() => {}) // `error` tells it
+    throw error
+  }
+}
+
 type StartOptions = {
   signal?: AbortSignal
   cwd?: string

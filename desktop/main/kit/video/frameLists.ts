@@ -1,0 +1,30 @@
+/** The whole numbers from first to last. */
+export const span = (first: number, last: number): number[] =>
+  Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index)
+
+/** At most so many items, spread evenly; the first and the last are always among them. */
+export function evenly<Item>(list: readonly Item[], count: number): Item[] {
+  if (list.length <= count) return [...list]
+  const places = span(0, count - 1).map(k => Math.round((k * (list.length - 1)) / (count - 1)))
+  return [...new Set(places)].map(place => list[place]!)
+}
+
+export const ascending = (frames: Iterable<number>): number[] => [...new Set(frames)].sort((a, b) => a - b)
+
+/** A frame's seconds as reports write them: 2.5, 3, 0.033. */
+export const time = (frame: number, fps: number): string => String(Math.round((frame / fps) * 1000) / 1000)
+
+const CLOSE_FRAMES = 48
+/** ffmpeg cannot choose by more than 99 terms. */
+const MOST_OF_A_GROUP = 90
+
+/** Frames that lie close together come out of one decode. */
+export function groupsOf(frames: readonly number[]): number[][] {
+  const groups: number[][] = []
+  for (const frame of ascending(frames)) {
+    const group = groups.at(-1)
+    if (group && frame - group.at(-1)! <= CLOSE_FRAMES && group.length < MOST_OF_A_GROUP) group.push(frame)
+    else groups.push([frame])
+  }
+  return groups
+}

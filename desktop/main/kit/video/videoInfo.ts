@@ -1,0 +1,71 @@
+import { statSync } from 'node:fs'
+import { isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { ffprobePath, inputArgs, run } from '../../media/ffmpeg'
+import { probe } from '../../media/probe'
+import { shownColors } from '../../media/shownColors'
+
+/** Frame n is the picture that a player shows n frame lengths after the start, whatever rate the file was written at. */
+export type KitVideoInfo = {
+  file: string
+  width: number
+  height: number
+  fps: number
+  /** The same, as the file has it: 30000/1001. */
+  rate: string
+  frames: number
+  /** Whether it has a picture for each of them. */
+  isSteady: boolean
+  duration: number
+  /** What a scale filter must be told to read its colours. */
+  colors: string
+}
+
+const known = new Map<string, Promise<KitVideoInfo>>()
+
+export function videoInfo(file: string): Promise<KitVideoInfo> {
+  const { size, mtimeMs } = statSync(file)
+  const mark = `${file}\n${size} ${mtimeMs}`
+  const info = known.get(mark) ?? read(file)
+  known.set(mark, info)
+  return info
+}
+
+async function read(file: string): Promise<KitVideoInfo> {
+  const entries =
+    'stream=nb_read_packets,start_time,duration,color_space:stream_tags=DURATION:stream_disposition=attached_pic'
+  const what = ['-select_streams', 'v', '-count_packets', '-show_entries', entries, '-of', 'json']
+  const [facts, answer] = await Promise.all([
+    probe(file),
+    run(ffprobePath(), ['-v', 'error', ...what, ...inputArgs(file)]),
+  ])
+  const { width, height, fps, rate, duration } = facts
+  const streams = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
+  const isCover = ({ disposition }: JsonRecord) => isRecord(disposition) && disposition.attached_pic === 1
+  const stream = streams.find(one => !isCover(one)) ?? {}
+  return {
+    ...{ file, width, height, duration },
+    rate: /^0|\/0/.test(rate) ? '30/1' : rate,
+    fps: Math.round(fps * 1000) / 1000,
+    ...framesOf(stream, fps, duration),
+    colors: shownColors(String(stream.color_space ?? ''), height),
+  }
+}
+
+const OFF_BY_MOST = 3
+
+/** Phones and screen recorders leave out pictures when nothing moves: then the time tells how many frames there are. */
+function framesOf(stream: JsonRecord, fps: number, containerSeconds: number) {
+  const packets = Number(stream.nb_read_packets) || 0
+  const seconds = Number(stream.duration) || secondsIn(stream.tags) || containerSeconds
+  const byTime = Math.round(seconds * fps)
+  const before = Math.round(Math.max(0, Number(stream.start_time) || 0) * fps)
+  const isSteady = byTime === 0 || Math.abs(packets - byTime) <= OFF_BY_MOST
+  return { frames: Math.max(1, before + (isSteady ? packets : byTime)), isSteady }
+}
+
+/** Matroska files tell a stream's length in a tag: 00:00:20.020000000. */
+function secondsIn(tags: unknown): number {
+  const [, hours, minutes, seconds] =
+    /^(\d+):(\d+):([\d.]+)$/.exec(String(isRecord(tags) && tags.DURATION)) ?? []
+  return seconds ? Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) : 0
+}
