@@ -175,6 +175,21 @@ test('pages get the player, its fonts and its pictures, and nothing else', async
   expect((await get('/staged-1/live/live.js')).status).toBe(404)
 })
 
+test('an effect finds its fonts and pictures again after its effect.json was broken and mended', async () => {
+  const { start, put } = testLibrary()
+  const { dir, id } = put('Title')
+  const record = readFileSync(join(dir, 'effect.json'))
+  writeFileSync(join(dir, 'effect.json'), '{,')
+  const { listEffects, buildEffect, galleryResponse } = start()
+  const standIn = listEffects()[0]!.id
+  expect(await buildEffect(standIn)).toEqual({ ok: true, errors: [] })
+  writeFileSync(join(dir, 'effect.json'), record)
+  expect(listEffects()[0]!.id).toBe(id)
+  const page = await galleryResponse({ path: `/${id}/live/index.html`, range: null })
+  expect(page.body).toContain(`"/${id}/public"`)
+  expect(page.body).not.toContain(standIn)
+})
+
 test('copies, new names, removals and groups', async () => {
   const { start, put, library, trashDir, pushed, opened } = testLibrary()
   const effects = start()

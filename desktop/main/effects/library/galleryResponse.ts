@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { PICTURE_TYPES } from '../../../../shared/pictureTypes'
+import { pointedPage } from '../../../../shared/playerPage'
 import { fileResponse, notFound } from '../../../shell/fileResponse'
 import type { RyAnswer, RyRequest } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
@@ -45,7 +46,7 @@ export function createGalleryResponse(deps: {
       const answer = fileResponse(file, type, request)
       if (answer.status === 404) return notFound
       const headers = { ...answer.headers, 'cache-control': 'no-cache' }
-      const text = area === 'live' && rest.length === 1 ? await pageText(rest[0]!, file) : null
+      const text = area === 'live' && rest.length === 1 ? await pageText(key, rest[0]!, file) : null
       if (text === null) return { ...answer, headers }
       return { status: 200, headers: { 'content-type': type, 'cache-control': 'no-cache' }, body: text }
     } catch (error) {
@@ -54,10 +55,11 @@ export function createGalleryResponse(deps: {
     }
   }
 
-  async function pageText(name: string, file: string): Promise<string | null> {
+  async function pageText(key: string, name: string, file: string): Promise<string | null> {
     if (name === 'live.js') return exposed(file)
     if (name !== 'index.html') return null
-    return `${readFileSync(file, 'utf8')}<script>${await deps.followClock()}</script>`
+    // Whatever id the page was built with: its fonts and pictures lie where it is served from.
+    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.followClock()}</script>`
   }
 
   /** Serves a folder outside of the library under a key of its own. Answers how to end that. */
