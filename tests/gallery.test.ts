@@ -30,6 +30,15 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
     await page.waitFor(`document.querySelector('[data-ui-id="gallery-text-save"]').disabled`)
     const content = () => readFileSync(join(folderOf('Name Tag'), 'content.json'), 'utf8')
     await expect.poll(content).toContain('"Ada Lovelace"')
+    // What somebody else writes then is not taken for older than the saved text, which still has the caret.
+    writeFileSync(
+      join(folderOf('Name Tag'), 'content.json'),
+      content().replace('Ada Lovelace', 'Grace Hopper'),
+    )
+    await page.waitFor(`document.activeElement.value === 'Grace Hopper'`)
+    expect(await page.evaluate(`document.querySelector('[data-ui-id="gallery-text-save"]').disabled`)).toBe(
+      true,
+    )
 
     await page.click(`gallery-card-${await cardNamed('Headline Card')}`)
     await page.waitFor(`document.querySelector('[data-ui-id="gallery-field-line-1"]') !== null`)

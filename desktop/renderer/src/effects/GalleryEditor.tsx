@@ -1,5 +1,4 @@
-// Changes the texts of one type of an effect, and exports it. What is typed shows at once; until it is saved it stays
-// with the page, also while another effect is open.
+// Changes the texts of one type of an effect, and exports it. What is typed shows at once.
 import { FolderOpen, Layers } from 'lucide-react'
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
@@ -10,7 +9,7 @@ import { Button } from '../components/ui/button'
 import { Input } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'
 import { mod, modKey } from '../lib/platform'
-import { sameCue, type TextField, type Typed, textFields, withTyped } from '../player/cueText'
+import { sameCue, type TextField, textFields, withTyped } from '../player/cueText'
 import { EffectLayout, EffectPlayer } from '../player/EffectPlayer'
 import { canvasRatio, cueForAsset, galleryUrl, IMAGE } from '../player/pack'
 import type { PackFiles } from '../player/packFiles'
@@ -18,13 +17,13 @@ import { bridge, ryAddress } from '../state/bridge'
 import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
+import { type Drafts, openDrafts, withoutSaved } from './drafts'
 import { GalleryDetail } from './GalleryDetail'
 import { GalleryModule } from './GalleryModule'
 
 const EFFECT_EXPORT: ExportKind[] = ['effect-video', 'effect-image']
 
-/** What was typed for each cue of an effect. */
-type Drafts = Readonly<Record<string, Typed>>
+/** By effect. */
 const drafts = new Map<string, Drafts>()
 
 export type EditorProps = {
@@ -68,15 +67,9 @@ export function GalleryEditor(
     else drafts.delete(effectId)
   }, [effectId, typed])
   useEffect(() => {
-    // A half typed number or a space at the end changes nothing yet.
+    // A half typed number or a space at the end changes nothing yet. Leaving the field ends that.
     if (document.activeElement?.matches('[data-ui-id^="gallery-field-"]')) return
-    setTyped(now => {
-      const kept = Object.entries(now).filter(([id, texts]) => {
-        const saved = cues.find(cue => cue.id === id)
-        return saved && !sameCue(withTyped(saved, texts), saved)
-      })
-      return kept.length === Object.keys(now).length ? now : Object.fromEntries(kept)
-    })
+    setTyped(now => openDrafts(now, cues))
   }, [cues])
 
   const type = template.effects.find(one => one.class === cls)
@@ -113,6 +106,9 @@ export function GalleryEditor(
   async function save(cue: Cue) {
     if (!(await bridge().gallerySave(effectId, cue))) throw new Error(gallery.saveFailed)
     await onSaved()
+    // Directly as well: the member may have gone to another effect.
+    drafts.set(effectId, withoutSaved(drafts.get(effectId) ?? {}, cue))
+    setTyped(now => withoutSaved(now, cue))
   }
   const exportAs = (kind: 'image' | 'video') => async (cue: Cue) => {
     if (changed) await save(cue)
@@ -146,6 +142,7 @@ export function GalleryEditor(
       aria-label={key}
       data-ui-id={`gallery-field-${key}`}
       onChange={event => typeInto(key, event.target.value)}
+      onBlur={() => setTyped(now => openDrafts(now, cues))}
       className="h-7 px-2"
     />
   )
