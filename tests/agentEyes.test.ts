@@ -1,6 +1,6 @@
 // What the agent sees and draws, in the browser that does it for members.
 
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -47,7 +47,7 @@ afterAll(async () => {
   rmSync(dir, { recursive: true, force: true })
 })
 const look = (code: string, more = {}) =>
-  measure(video, { code, times: [0.5], ...more }, dir, pages.openOffscreen)
+  measure(video, { code, times: [0.5], ...more }, mkdtempSync(join(dir, 'look-')), pages.openOffscreen)
 
 test('measuring code sees its frames and nothing else', async () => {
   const answers = await Promise.all([
@@ -69,7 +69,6 @@ test('measuring code sees its frames and nothing else', async () => {
     ['rejected', 'rejected', 'rejected'],
   ])
   expect(answers[0]!.text).toBe('ran on 1 frames (0.5 s), region x 10 y 20 w 30 h 40')
-  expect(readdirSync(dir).filter(name => name.startsWith('measure'))).toEqual([])
 })
 
 test('an effect is drawn beside its video, with the exact box of what it draws', async () => {
@@ -94,7 +93,6 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   expect((await render({}, null)).json.times).toMatchObject([{ t: 0.5 }, { t: 2.5, cue: 'two' }])
   expect((await render({ cues: ['two'] }, null)).images).toMatchObject([{ label: '特效 1 个时间点' }])
   await expect(render({ cues: ['three'] }, null)).rejects.toThrow('content.json has no cue to draw')
-  expect(readdirSync(dir).filter(name => name.startsWith('render'))).toEqual([])
 })
 
 test('the scripted agent tells the font, its size and its place from the picture', async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -7,6 +7,7 @@ import { ffmpegPath, run } from '../media/ffmpeg'
 import { videoMeta } from '../media/probe'
 import type { ToolAnswer } from './agentTask'
 import { frame, sheet } from './lookAtVideo'
+import { createLookTools, type LookDeps } from './lookTools'
 import { openVideo, regionOf, type Video } from './videoFrames'
 
 let dir: string
@@ -79,4 +80,16 @@ test('what is asked too much for is brought within its limits', async () => {
   expect(many.images![0]!.label).toBe('0 秒的画面 64×48 ×8')
   expect(regionOf({ x: 50, y: -10, w: 40, h: 20 }, video)).toEqual({ x: 50, y: 0, w: 14, h: 10 })
   expect(readdirSync(dir).filter(name => name.endsWith('.frames'))).toEqual([])
+})
+
+test('the pictures of a look go with its answer', async () => {
+  writeFileSync(join(dir, 'project.json'), '{"lumaquill": 1, "hub": "get", "video": "late.mkv"}')
+  const left = join(dir, 'agent', 'of an earlier start')
+  mkdirSync(left, { recursive: true })
+  const look = createLookTools({ userDataDir: dir } as LookDeps)
+  const ask = (tool: string) =>
+    look(tool, { id: '1', run: 'a_1', tool, input: {}, turn: 'chat:1' }, { effect: null, project: dir })
+  const answers = await Promise.all(['sheet', 'frame', 'frame'].map(ask))
+  expect(answers.map(({ images }) => images?.length)).toEqual([1, 1, 1])
+  expect(readdirSync(join(dir, 'agent'))).toEqual([])
 })

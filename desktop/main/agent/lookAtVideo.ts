@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, isNumber, type JsonRecord, messageOf } from '../../../shared/narrow'
 import { fileResponse, notFound } from '../../shell/fileResponse'
@@ -40,7 +40,7 @@ export async function sheet(video: Video, input: JsonRecord, workDir: string): P
   const rows = Math.ceil(count / columns)
   const cell = even(Math.min(width, (MAX_EDGE - 4 * (columns + 1)) / columns))
 
-  const file = join(workDir, `sheet-${Date.now()}-${Math.round(start * 1000)}.jpg`)
+  const file = join(workDir, 'sheet.jpg')
   const seek = Math.max(0, start - 1)
   const [from, to, step] = [start - 0.0001, end + 0.0001, every].map(secondsText)
   const half = secondsText(0.5 / fps)
@@ -73,8 +73,7 @@ export async function frame(video: Video, input: JsonRecord, workDir: string): P
   const scale = Math.min(8, Math.max(0.1, num(input.scale, 1)))
   const { x, y, w, h } = region
 
-  const stamp = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  const fileOf = (index: number) => join(workDir, `frame-${stamp}-${index}.png`)
+  const fileOf = (index: number) => join(workDir, `${index}.png`)
   await takeFrames(video, times, { filter: shown(video, region, scale), fileOf })
   const enlarged = scale === 1 ? '' : ` ×${scale}`
   const images = await Promise.all(
@@ -112,15 +111,13 @@ export async function measure(
   const times = measuredTimes(input, video.fps)
   const region = regionOf(input, video)
   const { x, y, w, h } = region
-  const folder = join(workDir, `measure-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`)
-  await mkdir(folder, { recursive: true })
   let page: OffscreenPage | null = null
   try {
-    const fileOf = (index: number) => join(folder, `${index}.png`)
+    const fileOf = (index: number) => join(workDir, `${index}.png`)
     await takeFrames(video, times, { filter: shown(video, region), fileOf })
     const frames = times.map((t, index) => ({ file: `${index}.png`, t, x0: x, y0: y }))
     try {
-      page = await openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(folder) })
+      page = await openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(workDir) })
       await page.load('ry://m/index.html')
       const call = `__measure(${JSON.stringify(code)}, ${JSON.stringify(frames)})`
       const text = await within(page, page.evaluate(call))
@@ -134,7 +131,6 @@ export async function measure(
     }
   } finally {
     await shut(page)
-    await rm(folder, { recursive: true, force: true })
   }
 }
 

@@ -1,13 +1,14 @@
 // The eyes of an agent that rebuilds an effect: the video it should look like, and what its own effect draws.
 
 import { statSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { recordIn } from '../../../shared/effectRecords'
 import { asList, asString, isRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { GalleryRead } from '../../bridge/effects'
 import type { Shell } from '../../shell/shell'
+import { orReport } from '../base/report'
 import { slots } from '../base/turns'
 import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
@@ -37,6 +38,10 @@ export type LookDeps = {
 
 export function createLookTools(deps: LookDeps) {
   const { effects } = deps
+  const agentDir = join(deps.userDataDir, 'agent')
+  const cleared = rm(agentDir, { recursive: true, force: true }).catch(
+    orReport('Clearing the pictures of earlier looks', undefined),
+  )
   const inSlot = slots(DECODING)
   const known = new Map<string, { mark: string; video: Promise<Video> }>()
   /** An agent asks for dozens of looks at one video. */
@@ -102,12 +107,18 @@ export function createLookTools(deps: LookDeps) {
   return async function look(tool: string, task: AgentTask, at: LookedAt): Promise<ToolAnswer> {
     if (tool === 'study' || tool === 'fit') throw new Error(`${tool} is not available on this computer yet`)
     if (tool === 'export') return exportCue(task, at)
-    const workDir = join(deps.userDataDir, 'agent', task.run.replace(/[^\w-]/g, ''))
-    await mkdir(workDir, { recursive: true })
-    if (tool === 'render') return render(task, at, workDir)
-    const video = await videoOf(at.project!)
-    if (tool === 'sheet') return sheet(video, task.input, workDir)
-    if (tool === 'frame') return frame(video, task.input, workDir)
-    return measure(video, task.input, workDir, deps.openOffscreen)
+    // What is made for one look is of no use after its answer.
+    await cleared
+    await mkdir(agentDir, { recursive: true })
+    const workDir = await mkdtemp(join(agentDir, `${task.run.replace(/[^\w-]/g, '')}-`))
+    try {
+      if (tool === 'render') return await render(task, at, workDir)
+      const video = await videoOf(at.project!)
+      if (tool === 'sheet') return await sheet(video, task.input, workDir)
+      if (tool === 'frame') return await frame(video, task.input, workDir)
+      return await measure(video, task.input, workDir, deps.openOffscreen)
+    } finally {
+      await rm(workDir, { recursive: true, force: true })
+    }
   }
 }

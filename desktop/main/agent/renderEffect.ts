@@ -1,6 +1,6 @@
 // Draws an effect beside the video that it should look like.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import type { Cue } from '../../../shared/effectFormat'
@@ -33,7 +33,7 @@ async function drawnBox(png: Buffer): Promise<Region | null> {
   return box && { x: box.x, y: box.y, w: box.width, h: box.height }
 }
 
-/** An effect on its own timeline: `at` draws what can be seen of it at a time. */
+/** An effect on its own timeline: `at` draws a cue as it looks at a time. */
 export async function drawer(openStage: OpenStage, address: string, effectDir: string) {
   const template = readRecord(effectDir, TEMPLATE)
   const size = isRecord(template?.canvas) ? template.canvas : {}
@@ -56,8 +56,7 @@ export async function drawer(openStage: OpenStage, address: string, effectDir: s
   return {
     cues,
     canvas,
-    async at(seconds: number): Promise<Buffer> {
-      const cue = cueAt(cues, seconds)
+    async at(seconds: number, cue: Cue | undefined): Promise<Buffer> {
       if (!cue) return nothing
       if (shown?.cue !== cue) shown = { cue, ...(await stage.show(cue)) }
       const frame = Math.floor((seconds - cue.start) * shown.fps + 0.000001)
@@ -70,10 +69,13 @@ export async function drawer(openStage: OpenStage, address: string, effectDir: s
 const cueAt = (cues: readonly Cue[], seconds: number) =>
   cues.find(cue => cue.start - 0.000001 <= seconds && seconds < cue.end)
 
-function defaultTimes(cues: readonly Cue[]): number[] {
+/** What to draw. Cues may overlap, so that a time alone does not name one. */
+type Shot = { t: number; cue: Cue | undefined }
+
+function firstOfEachClass(cues: readonly Cue[]): Shot[] {
   const firsts = new Map<string, Cue>()
   for (const cue of cues) if (!firsts.has(cue.class)) firsts.set(cue.class, cue)
-  return [...firsts.values()].map(({ start, end }) => Math.round(((start + end) / 2) * 1000) / 1000)
+  return [...firsts.values()].map(cue => ({ t: Math.round(((cue.start + cue.end) / 2) * 1000) / 1000, cue }))
 }
 
 type Row = { t: number; cue: string | null; effect: string; source: string | null }
@@ -88,22 +90,26 @@ export async function renderEffect(options: {
 }): Promise<ToolAnswer & { json: JsonRecord }> {
   const { input, video, workDir } = options
   const drawing = await drawer(options.openStage, options.address, options.effectDir)
-  const folder = join(workDir, `render-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`)
   try {
-    await mkdir(folder, { recursive: true })
     const { canvas } = drawing
     const wanted = Array.isArray(input.cues) ? input.cues : null
     const cues = wanted ? drawing.cues.filter(cue => wanted.includes(cue.id)) : drawing.cues
     const asked = timesIn(input)
-    const times = (asked.length > 0 ? asked : defaultTimes(cues)).slice(0, MAX_TIMES)
-    if (times.length === 0) throw new Error('content.json has no cue to draw')
+    const shots = (
+      asked.length > 0 ? asked.map(t => ({ t, cue: cueAt(cues, t) })) : firstOfEachClass(cues)
+    ).slice(0, MAX_TIMES)
+    if (shots.length === 0) throw new Error('content.json has no cue to draw')
 
     const cell = even(Math.min(canvas.width, video ? MAX_EDGE / 3 : MAX_EDGE))
     const cellHeight = even((cell * canvas.height) / canvas.width)
     const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
-    const fileOf = (index: number) => join(folder, `${index}-source.png`)
+    const fileOf = (index: number) => join(workDir, `${index}-source.png`)
     const taken = video
-      ? takeFrames(video, times, { filter: sized(video, `${canvas.width}:${canvas.height}`), fileOf })
+      ? takeFrames(
+          video,
+          shots.map(({ t }) => t),
+          { filter: sized(video, `${canvas.width}:${canvas.height}`), fileOf },
+        )
       : Promise.resolve()
     taken.catch(() => {}) // it is awaited below, after the first rows were drawn
 
@@ -111,20 +117,21 @@ export async function renderEffect(options: {
     const rows: Row[] = []
     const pictures: Promise<ToolPicture>[] = []
     const inSlot = slots(PICTURES_AT_ONCE)
-    for (const [index, t] of times.entries()) {
-      const png = await drawing.at(t)
-      const effect = join(folder, `${index}-effect.png`)
+    for (const [index, shot] of shots.entries()) {
+      const { t } = shot
+      const png = await drawing.at(t, shot.cue)
+      const effect = join(workDir, `${index}-effect.png`)
       await writeFile(effect, png)
-      const cue = cueAt(drawing.cues, t)?.id ?? null
+      const cue = shot.cue?.id ?? null
       notes.push({ t, cue, drawn: await drawnBox(png) })
       rows.push({ t, cue, effect, source: video ? fileOf(index) : null })
-      if (rows.length < perPicture && index < times.length - 1) continue
+      if (rows.length < perPicture && index < shots.length - 1) continue
       const ready = rows.splice(0)
       const first = index + 1 - ready.length
       const made = inSlot(async () => {
         await taken
-        const file = join(folder, `rows-${first}.jpg`)
-        await drawRows(ready, { canvas, cell, cellHeight, folder, first, file })
+        const file = join(workDir, `rows-${first}.jpg`)
+        await drawRows(ready, { canvas, cell, cellHeight, folder: workDir, first, file })
         return picture(file, 'image/jpeg', `${video ? '对比' : '特效'} ${ready.length} 个时间点`)
       })
       made.catch(() => {})
@@ -138,7 +145,6 @@ export async function renderEffect(options: {
     }
   } finally {
     await shut(drawing)
-    await rm(folder, { recursive: true, force: true })
   }
 }
 
