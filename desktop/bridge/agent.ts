@@ -8,10 +8,13 @@ import type { QueueAnswer } from './exports'
 
 export type CommandAsk = { task: string; run: string; command: string; cwd: string }
 
+/** `lost`: files that changed before any copy of them could be kept. The member has to hear their names. */
+export type Undone = { ok: boolean; lost: string[] }
+
 export const agentCalls = {
   agentAsks: call<() => CommandAsk[]>(),
   agentAnswer: call<(task: string, allow: boolean) => void>(),
-  agentRestore: call<(path: string, message: number, turn: string) => boolean>(),
+  agentRestore: call<(path: string, message: number, turn: string) => Undone>(),
   makeEffect:
     call<
       (

@@ -33,7 +33,7 @@ export type Run = {
   events: ChatEvent[]
   changes: FileChange[]
   commands: string[]
-  /** It ended during a command: nobody will tell what that one changed. */
+  /** It ended during a tool that changes files: nobody will tell what that one changed. */
   isCutShort?: boolean
   imageTypes: string[]
 }
@@ -72,6 +72,7 @@ type Live = {
   onTool: (count: number) => void
 }
 
+const readingTools = ['list_files', 'read_file', 'sheet', 'frame', 'measure']
 const holdMs = 25_000
 /** A computer that is silent for so long has been shut or is lost. */
 const silentMs = 10 * 60_000
@@ -125,7 +126,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       clearInterval(watch)
       const outcome =
         gone.signal.aborted && !signal.aborted ? { status: 'failed' as const, code: 'mac-gone' } : result
-      run.isCutShort = entry.tasks.some(task => task.isHandedOut && task.tool === 'run_command')
+      run.isCutShort = entry.tasks.some(task => task.isHandedOut && !readingTools.includes(task.tool))
       Object.assign(run, outcome, { events: entry.events.map(({ kind, text }) => ({ kind, text })) })
       live.delete(run.id)
       runs.put(run)

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../shared/narrow'
+import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 
 export type AgentTask = {
   id: string
@@ -26,3 +26,10 @@ export type LookedAt = { effect: string | null; project: string | null }
 
 /** `root` is the real path of the projects root. What a tool throws is told to the agent. */
 export type Tool = (root: string, task: AgentTask) => Promise<ToolAnswer>
+
+/** Foreign: from the server, or from a file. */
+export function taskOf(raw: unknown): AgentTask | null {
+  if (!isRecord(raw) || typeof raw.id !== 'string' || typeof raw.run !== 'string') return null
+  const input: JsonRecord = isRecord(raw.input) ? raw.input : {}
+  return { id: raw.id, run: raw.run, tool: asString(raw.tool), input, turn: asString(raw.turn) }
+}

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,15 +6,18 @@ import type { JsonRecord } from '../../../shared/narrow'
 import type { CommandAsk } from '../../bridge/agent'
 import { createAgent, type RunVersions } from './createAgent'
 
+let home: string
 let root: string
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'agent-'))
+  home = mkdtempSync(join(tmpdir(), 'agent-'))
+  root = join(home, 'root')
+  mkdirSync(root)
   vi.stubEnv('HOME', root)
 })
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(root, { recursive: true, force: true })
+  rmSync(home, { recursive: true, force: true })
 })
 
 type Next = { status?: number; task?: JsonRecord | null; runs?: string[] }
@@ -58,7 +61,7 @@ function open({
     trash: async path => rmSync(path, { recursive: true }),
     askBeforeCommands: () => ask,
     push: (_name, list) => asks.push(list as CommandAsk[]),
-    userDataDir: root,
+    userDataDir: home,
     versions,
     openOffscreen: async () => {
       throw new Error('no pages here')
@@ -99,14 +102,14 @@ test('tools run side by side, a command alone, and the answers find their way', 
   await vi.waitFor(() => expect(posted.get('2')).toEqual({ ok: true, text: 'done\n' }))
   expect(posted.get('1')).toMatchObject({ ok: true, changes: [{ path: 'a', change: 'created' }] })
   give({ runs: [] })
-  expect(await agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')).toBe(true)
+  expect(await agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')).toEqual({ ok: true, lost: [] })
   expect(existsSync(join(root, 'a'))).toBe(false)
   for (const [path, message, turn] of [
     ['/api/projects/p/chat', '12', 'chat:7'],
     ['/api/projects/p/chat/x', 12, 'chat:7'],
     ['/api/projects/p/chat', 12, 'work:7'],
   ]) {
-    expect(await agent.restoreTurn(path, message, turn)).toBe(false)
+    expect((await agent.restoreTurn(path, message, turn)).ok).toBe(false)
   }
 })
 
@@ -151,8 +154,34 @@ test('a stopped run begins no command, and what one still does is undone with it
   give({ runs: [] })
   const undone = agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')
   writeFileSync(join(root, 'go'), '')
-  expect(await undone).toBe(true)
+  expect((await undone).ok).toBe(true)
   expect(readdirSync(root)).toEqual(['.lumaquill'])
+})
+
+test('the next start answers for a tool that the application’s end cut off', async () => {
+  writeFileSync(join(root, 'a'), 'old')
+  const first = open()
+  first.agent.wakeHands()
+  const command = 'rm a; echo > b; while [ ! -e end ]; do sleep 0.02; done'
+  first.give({ task: task('1', 'run_command', { command }), runs: ['a'] })
+  await vi.waitFor(() => expect(existsSync(join(root, 'b'))).toBe(true))
+
+  const second = open()
+  second.agent.wakeHands()
+  second.give({ runs: ['a'] })
+  await vi.waitFor(() => expect(second.posted.get('1')).toMatchObject({ ok: false }))
+  const changes = second.posted.get('1')!.changes as object[]
+  expect(changes).toEqual([
+    { path: 'a', change: 'trashed' },
+    { path: 'b', change: 'created' },
+  ])
+  await second.agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')
+  expect(readdirSync(root)).toEqual(['.lumaquill', 'a'])
+  second.give({ runs: [] })
+  await vi.waitFor(() => expect(readFileSync(join(home, 'agent-tasks.json'), 'utf8')).toBe('[]'))
+  writeFileSync(join(root, 'end'), '')
+  await vi.waitFor(() => expect(first.posted.has('1')).toBe(true))
+  first.give({ runs: [] })
 })
 
 test('failures are waited out, and a wake during a pass gives one more', async () => {

@@ -2,19 +2,22 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { asList, asString, isRecord } from '../../../shared/narrow'
 import { commandShell, PLATFORM } from '../../../shared/node/platform'
+import type { Undone } from '../../bridge/agent'
 import type { Push } from '../../bridge/contract'
-import { orReport, report } from '../base/report'
+import { orReport, report, reportUnless } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { beside } from '../base/turns'
 import { EFFECT_META } from '../effects/library/effectFiles'
 import { EFFECTS_DIR } from '../projects/projectFolders'
-import type { AgentTask, ToolAnswer } from './agentTask'
+import { type AgentTask, type ToolAnswer, taskOf } from './agentTask'
 import { createCommandAsks } from './commandAsks'
 import { createHands, type HandsMachine } from './hands'
 import { createLookTools, type LookDeps } from './lookTools'
+import { createOpenTasks } from './openTasks'
 import { pause } from './pause'
+import { clearOldTurns } from './turnManifest'
 
 /** Keeps what an effect was before a run changed it, and what it became. */
 export type RunVersions = {
@@ -55,6 +58,8 @@ const WRITES: Record<string, string[]> = {
   run_command: ['cwd'],
 }
 
+const NOT_UNDONE: Undone = { ok: false, lost: [] }
+
 const noVersions: RunVersions = {
   beforeRun: async () => {},
   changedInRun: () => {},
@@ -90,6 +95,14 @@ export function createAgent(deps: AgentDeps) {
     video: look,
   })
 
+  const openTasks = createOpenTasks(join(deps.userDataDir, 'agent-tasks.json'))
+  // Before any other tool: what changes from now on is not theirs.
+  const cutOff = openTasks.cutOff.map(task => ({ task, answer: inTurn(true, () => hands.cutOff(task)) }))
+  const allFound = Promise.all(cutOff.map(({ answer }) => answer))
+  void allFound
+    .then(() => clearOldTurns(projectsRoot()))
+    .catch(error => reportUnless('gone', 'Clearing the backups of old turns', error))
+
   /** The effect that a workspace path lies in. */
   function effectFolderOf(path: unknown): string | null {
     const parts = asString(path).split('/')
@@ -115,6 +128,7 @@ export function createAgent(deps: AgentDeps) {
     const stop = new AbortController()
     const underWay: Work = { run: task.run, turn: task.turn, stop }
     working.set(task.id, underWay)
+    openTasks.add(task)
     try {
       const answer = await inTurn(task.tool === 'run_command', async () => {
         // Stopped while it waited in line: its run would never hear of what it changed.
@@ -130,6 +144,7 @@ export function createAgent(deps: AgentDeps) {
       if (answer) await post(task, answer, stop.signal)
     } finally {
       working.delete(task.id)
+      openTasks.remove(task)
     }
   }
 
@@ -138,6 +153,13 @@ export function createAgent(deps: AgentDeps) {
       const { status } = await call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
       if (status > 0 && status < 500) return
       if (tries < POST_TRIES) await pause(2000 * tries, signal)
+    }
+  }
+
+  async function answerCutOff() {
+    for (const { task, answer } of cutOff.splice(0)) {
+      await post(task, await answer, new AbortController().signal)
+      openTasks.remove(task)
     }
   }
 
@@ -156,6 +178,7 @@ export function createAgent(deps: AgentDeps) {
         continue
       }
       failedSinceMs = null
+      void answerCutOff().catch(error => report('Answering for the tools of an earlier run', error))
       const live = new Set(asList(json.runs).map(run => (isRecord(run) ? run.run : run)))
       for (const { run, stop } of working.values()) if (!live.has(run)) stop.abort()
       const atWork = new Set([...working.values()].map(({ run }) => run))
@@ -189,24 +212,19 @@ export function createAgent(deps: AgentDeps) {
     answerAsk,
 
     /** Puts back what a turn changed and tells the server. Asking again after a failed report is harmless. */
-    async restoreTurn(path: unknown, message: unknown, turn: unknown): Promise<boolean> {
-      if (typeof path !== 'string' || !CHAT.test(path) || !Number.isInteger(message)) return false
-      if (typeof turn !== 'string' || !TURN.test(turn)) return false
+    async restoreTurn(path: unknown, message: unknown, turn: unknown): Promise<Undone> {
+      if (typeof path !== 'string' || !CHAT.test(path) || !Number.isInteger(message)) return NOT_UNDONE
+      if (typeof turn !== 'string' || !TURN.test(turn)) return NOT_UNDONE
       try {
         // A command outlives its stopped run: what it still changes belongs to what is put back.
         await Promise.all([...working.values()].filter(work => work.turn === turn).map(({ done }) => done))
-        await hands.restore(turn)
+        await allFound
+        const { lost } = await hands.restore(turn)
+        return { ok: (await call('POST', `${path}/${message}/restored`)).status === 200, lost }
       } catch (error) {
         report('Putting back what a turn changed', error)
-        return false
+        return NOT_UNDONE
       }
-      return (await call('POST', `${path}/${message}/restored`)).status === 200
     },
   }
-}
-
-function taskOf(raw: unknown): AgentTask | null {
-  if (!isRecord(raw) || typeof raw.id !== 'string' || typeof raw.run !== 'string') return null
-  const input: JsonRecord = isRecord(raw.input) ? raw.input : {}
-  return { id: raw.id, run: raw.run, tool: asString(raw.tool), input, turn: asString(raw.turn) }
 }

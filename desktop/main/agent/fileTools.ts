@@ -1,16 +1,18 @@
 // Files and folders in the hands of an agent.
 
-import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { createReadStream, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs'
 import { open, readFile } from 'node:fs/promises'
 import { dirname, extname, join } from 'node:path'
 import { asString, type JsonRecord } from '../../../shared/narrow'
+import { clone } from '../base/cloneFiles'
+import { writeAtomic } from '../base/wholeFile'
 import { EFFECT_META } from '../effects/library/effectFiles'
 import { renewEffect } from '../effects/library/newEffect'
 import { isDir } from '../projects/projectFolders'
 import type { AgentTask, Tool, ToolAnswer } from './agentTask'
 import { editedFile } from './editFile'
 import { listing } from './folderWalks'
-import { clone, type TurnBackups } from './turnBackups'
+import type { TurnBackups } from './turnBackups'
 import { contentPlace, exists, insideRoot, ownPlace, relOf, resolveInside } from './workspacePaths'
 
 const PICTURES: Record<string, string> = {
@@ -20,6 +22,7 @@ const PICTURES: Record<string, string> = {
   '.webp': 'image/webp',
 }
 const TEXT_PROBE_BYTES = 8192
+const PIECE_BYTES = 1024 * 1024
 
 export const readingTools = {
   async list_files(root, { input }) {
@@ -35,13 +38,13 @@ export const readingTools = {
     const type = PICTURES[extname(place).toLowerCase()]
     // Told by its beginning: a film is not read whole for this.
     if (!type && (await isBinary(place))) throw new Error(`${input.path} is a binary file`)
-    const bytes = await readFile(place)
     if (type) {
+      const bytes = await readFile(place)
       const label = asString(input.path)
       const images = [{ type, data: bytes.toString('base64'), label }]
       return { ok: true, text: `${label} (${bytes.length} bytes)`, images }
     }
-    return { ok: true, text: askedLines(bytes.toString('utf8'), input) }
+    return { ok: true, text: await askedLines(place, input) }
   },
 } satisfies Record<string, Tool>
 
@@ -54,7 +57,7 @@ export function changingTools({ keep }: TurnBackups, trash: (path: string) => Pr
     const change = exists(target) ? 'modified' : 'created'
     await keep(root, task.turn, target)
     mkdirSync(dirname(target), { recursive: true })
-    writeFileSync(target, bytes)
+    writeAtomic(target, bytes, { flush: true })
     const path = relOf(root, place)
     return { ok: true, text: `wrote ${path} (${bytes.length} bytes)`, changes: [{ path, change }] }
   }
@@ -72,15 +75,14 @@ export function changingTools({ keep }: TurnBackups, trash: (path: string) => Pr
       const edit = { old: asString(input.old), new: asString(input.new), all: input.all === true }
       const { bytes, count } = editedFile(await readFile(target), edit, path)
       await keep(root, task.turn, target)
-      writeFileSync(target, bytes)
+      writeAtomic(target, bytes, { flush: true })
       const places = count === 1 ? '1 place' : `${count} places`
       return { ok: true, text: `edited ${path} (${places})`, changes: [{ path, change: 'modified' }] }
     },
 
     async copy(root, task) {
       const { from, to, fromPath, toPath } = way(root, task)
-      if (insideRoot(contentPlace(from), ownPlace(to)))
-        throw new Error(`${task.input.to} lies in ${task.input.from}`)
+      if (insideRoot(contentPlace(from), ownPlace(to))) throw inItself(task)
       await keep(root, task.turn, to)
       const isEffect = isDir(from) && existsSync(join(from, EFFECT_META))
       if (isEffect) {
@@ -98,6 +100,7 @@ export function changingTools({ keep }: TurnBackups, trash: (path: string) => Pr
 
     async move(root, task) {
       const { from, to, fromPath, toPath } = way(root, task)
+      if (insideRoot(ownPlace(from), ownPlace(to))) throw inItself(task)
       await keep(root, task.turn, from, to)
       mkdirSync(dirname(to), { recursive: true })
       renameSync(from, to)
@@ -118,6 +121,8 @@ export function changingTools({ keep }: TurnBackups, trash: (path: string) => Pr
     },
   } satisfies Record<string, Tool>
 }
+
+const inItself = ({ input }: AgentTask) => new Error(`${input.to} lies in ${input.from}`)
 
 /** Where a copy or a move goes from and to. */
 function way(root: string, { input }: AgentTask) {
@@ -140,12 +145,22 @@ async function isBinary(path: string): Promise<boolean> {
   }
 }
 
-function askedLines(text: string, { offset, limit }: JsonRecord): string {
+const LINE_FEED = 10
+
+async function askedLines(file: string, { offset, limit }: JsonRecord): Promise<string> {
   const [from, count] = [Math.floor(Number(offset)), Math.floor(Number(limit))]
-  if (!(from > 0) && !(count > 0)) return text
-  const start = from > 0 ? from - 1 : 0
-  return text
-    .split('\n')
-    .slice(start, count > 0 ? start + count : undefined)
-    .join('\n')
+  if (!(from > 0) && !(count > 0)) return readFile(file, 'utf8')
+  let before = from > 0 ? from - 1 : 0
+  let left = count > 0 ? count : Number.POSITIVE_INFINITY
+  const pieces: Buffer[] = []
+  // Piece by piece, up to the last line asked for: the file may be a log of gigabytes.
+  for await (const piece of createReadStream(file, { highWaterMark: PIECE_BYTES }) as AsyncIterable<Buffer>) {
+    let at = 0
+    while (before > 0 && at < piece.length) if (piece[at++] === LINE_FEED) before--
+    const start = at
+    while (left > 0 && at < piece.length) if (piece[at++] === LINE_FEED) left--
+    pieces.push(piece.subarray(start, left > 0 ? at : at - 1))
+    if (left === 0) break
+  }
+  return Buffer.concat(pieces).toString('utf8')
 }

@@ -1,4 +1,4 @@
-import { type Dirent, lstatSync, readdirSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
 import { breather } from '../projects/projectFolders'
@@ -58,6 +58,8 @@ export async function listing(
   return lines
 }
 
+export const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`
+
 /** What every file below the folder looks like at this moment: its size and when it was changed. */
 export async function snapshot(folder: string): Promise<Map<string, string>> {
   const stamps = new Map<string, string>()
@@ -77,7 +79,7 @@ export async function snapshot(folder: string): Promise<Map<string, string>> {
       if (entry.isDirectory()) await walk(path, `${inside}${entry.name}/`)
       else {
         const stats = lstatSync(path, { throwIfNoEntry: false })
-        if (stats) stamps.set(inside + entry.name, `${stats.size}:${stats.mtimeMs}`)
+        if (stats) stamps.set(inside + entry.name, stampOf(stats))
       }
       await pause()
     }

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -8,7 +9,10 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
+  truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -16,6 +20,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
 import { createHands, type HandsMachine } from './hands'
+import { clearOldTurns } from './turnManifest'
 import { workspaceParts } from './workspacePaths'
 
 let dir: string
@@ -64,6 +69,8 @@ function open(more: Partial<HandsMachine> = {}) {
   let count = 0
   return {
     ...hands,
+    undo: hands.restore,
+    restore: async (turn: string) => (await hands.restore(turn)).restored,
     call: (tool: string, input: JsonRecord = {}, turn = 'chat:1') =>
       hands.run({ id: `t${++count}`, run: 'a_1', tool, input, turn }),
   }
@@ -207,6 +214,48 @@ describe('undo', () => {
     expect(readFileSync(outside, 'utf8')).toBe('film')
   })
 
+  test('brings back files that are too large to copy, and names those that nobody can bring back', async () => {
+    const { call, undo } = open()
+    const films = ['deleted', 'renamed', 'replaced', 'changed']
+    for (const name of films) {
+      put(name, name)
+      truncateSync(join(root, name), 65 * 1024 * 1024)
+    }
+    const startOf = (name: string) => textOf(name).slice(0, 8).replaceAll('\0', '')
+    const command = [
+      ...['rm deleted', 'mv renamed other', 'echo new > new; mv new replaced'],
+      'printf CHANGED | dd of=changed conv=notrunc status=none',
+    ].join('; ')
+    await call('run_command', { command })
+    const { lost } = await undo('chat:1')
+    // Disks that can share the storage of copies lose nothing.
+    expect([[], ['changed']]).toContainEqual(lost)
+    expect(films.map(startOf)).toEqual([...films.slice(0, 3), lost.length > 0 ? 'CHANGED' : 'changed'])
+    expect(existsSync(join(root, 'other'))).toBe(false)
+    expect((await undo('chat:1')).lost).toEqual(lost) // the answer may not have arrived
+  })
+
+  test('takes back what a command did to the admin’s pages', async () => {
+    const { call, restore } = open()
+    put('admin/p.tsx', 'page')
+    const before = tree()
+    await call('run_command', { command: 'rm admin/p.tsx; echo > admin/q.tsx' })
+    expect(await restore('chat:1')).toHaveLength(2)
+    expect(tree()).toEqual(before)
+  })
+
+  test('of an old turn is refused: its copies are gone', async () => {
+    const { call, restore } = open()
+    put('a', 'old')
+    for (const turn of ['chat:1', 'chat:2']) await call('write_file', { path: 'a', content: turn }, turn)
+    const turns = join(root, '.lumaquill/turns')
+    utimesSync(join(turns, 'chat-1/manifest.json'), 0, 0)
+    await clearOldTurns(root)
+    expect(readdirSync(join(turns, 'chat-1'))).toEqual(['manifest.json'])
+    await expect(restore('chat:1')).rejects.toThrow('the backup of "a" is gone')
+    expect(await restore('chat:2')).toEqual(['a'])
+  })
+
   test('fails when the list of what changed cannot be read', async () => {
     const { call, restore } = open()
     put('a', 'old')
@@ -226,6 +275,19 @@ test('tools that change one place side by side do not undo each other’s work',
   const moves = await Promise.all(['one', 'two'].map(from => call('move', { from, to: 'three' })))
   expect(moves.map(move => move.error)).toEqual([undefined, 'three already exists'])
   expect([textOf('two'), textOf('three')]).toEqual(['2', '1'])
+})
+
+test('a refused move leaves nothing behind, and a script can still be run after an edit', async () => {
+  const { call } = open()
+  put('folder/run.sh', 'echo a')
+  chmodSync(join(root, 'folder/run.sh'), 0o755)
+  const before = tree()
+  expect((await call('move', { from: 'folder', to: 'folder/new/in' })).error).toBe(
+    'folder/new/in lies in folder',
+  )
+  expect(tree()).toEqual(before)
+  await call('edit_file', { path: 'folder/run.sh', old: 'a', new: 'b' })
+  expect(statSync(join(root, 'folder/run.sh')).mode & 0o777).toBe(0o755)
 })
 
 test('edit_file replaces exact text and leaves every other byte alone', async () => {
@@ -257,6 +319,11 @@ test('files are read whole, in lines, or as pictures, and listed without rubbish
   put('late zero', Buffer.concat([Buffer.alloc(9000, 65), Buffer.alloc(1)]))
   expect((await call('read_file', { path: 'five', offset: 3, limit: 2 })).text).toBe('3\n4')
   expect((await call('read_file', { path: 'five', limit: '2' })).text).toBe('1\n2')
+  expect((await call('read_file', { path: 'five', offset: 4 })).text).toBe('4\n5')
+  expect((await call('read_file', { path: 'five', offset: 6, limit: 1 })).text).toBe('')
+  put('long', Array.from({ length: 300_000 }, (_, index) => `第 ${index + 1} 行`).join('\r\n'))
+  const far = await call('read_file', { path: 'long', offset: 250_000, limit: 2 })
+  expect(far.text).toBe('第 250000 行\r\n第 250001 行\r')
   expect((await call('read_file', { path: 'a.PNG' })).images).toEqual([
     { type: 'image/png', data: 'iQAB', label: 'a.PNG' },
   ])

@@ -2,12 +2,13 @@
 // the turn it belongs to, so that the member can take the whole turn back.
 
 import { messageOf } from '../../../shared/narrow'
+import { report } from '../base/report'
 import { slots } from '../base/turns'
 import type { AgentTask, Tool, ToolAnswer } from './agentTask'
 import { buildTool, createStillTest, type EffectMachine, newEffectTool } from './effectTools'
 import { eyeTools, type Look } from './eyeTools'
 import { changingTools, readingTools } from './fileTools'
-import { type CommandMachine, runCommand } from './runCommand'
+import { type CommandMachine, finishCommand, runCommand } from './runCommand'
 import { createTurnBackups } from './turnBackups'
 import { exists, realpath, relOf, resolveInside } from './workspacePaths'
 
@@ -45,7 +46,17 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
         return { ok: false, error: messageOf(error) } // the agent hears of it, and tries another way
       }
     },
-    /** Answers the workspace paths put back. */
+    /** The answer to a task that the application's end cut off: what its turn changed, and can be undone. */
+    async cutOff(task: AgentTask): Promise<ToolAnswer> {
+      const answer = { ok: false, error: 'Lumaquill was closed while this ran' }
+      try {
+        if (task.tool === 'run_command') await finishCommand(task, rootNow(), backups)
+        return { ...answer, changes: backups.changesOf(rootNow(), task.turn) }
+      } catch (error) {
+        report('Looking for what an unfinished tool changed', error)
+        return answer
+      }
+    },
     restore: (turn: string) => alone(() => backups.restore(rootNow(), turn, machine.trash)),
     relative: (path: string) => relOf(rootNow(), exists(path) ? realpath(path) : path),
     resolve: (path: unknown, rootAllowed = false) => resolveInside(rootNow(), path, { rootAllowed }),

@@ -1,15 +1,12 @@
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asString } from '../../../shared/narrow'
 import { isDir } from '../projects/projectFolders'
-import type { AgentTask, FileChange, ToolAnswer } from './agentTask'
-import { snapshot } from './folderWalks'
+import type { AgentTask, ToolAnswer } from './agentTask'
+import { forgetBefore, lookAfter, lookBefore, seenBefore } from './commandChanges'
 import { runShell } from './runShell'
-import { stageCopies } from './stageCopies'
-import { type Touched, type TurnBackups, turnFolder } from './turnBackups'
+import type { TurnBackups } from './turnBackups'
+import { turnFolder } from './turnManifest'
 import { realpath, relOf, resolveInside } from './workspacePaths'
-
-const SNAPSHOT_FILES = 20_000
 
 export type CommandMachine = {
   canRunCommands: (task: AgentTask) => Promise<boolean>
@@ -33,7 +30,7 @@ export async function runCommand(
   const { input, turn } = task
   const command = asString(input.command)
   if (command.trim() === '') throw new Error('no command')
-  const stageDir = join(turnFolder(root, turn), `stage-${task.id.replace(/\W/g, '')}`)
+  const stageDir = stageOf(root, task)
   if (!(await machine.canRunCommands(task))) throw new Error('run_command is not available for this member')
   const asked = resolveInside(root, asString(input.cwd), { rootAllowed: true })
   if (!isDir(asked)) {
@@ -46,32 +43,36 @@ export async function runCommand(
 
   const folder = realpath(asked) // the command may change where links lead
   try {
-    const before = await snapshot(folder)
-    const isSmall = before.size <= SNAPSHOT_FILES
-    const staged = isSmall ? await stageCopies(folder, before.keys(), stageDir) : new Set<string>()
+    const before = await lookBefore(folder, stageDir)
     const run = await runShell(machine.shell ?? '/bin/zsh', command, folder, timeoutSecondsOf(input.timeout))
-    const after = await snapshot(folder)
-
-    const touched: Touched[] = []
-    const changes: FileChange[] = []
-    const copyOf = (path: string) => (staged.has(path) ? { staged: join(stageDir, path) } : {})
-    const note = (path: string, change: FileChange['change']) =>
-      changes.push({ path: cwd ? `${cwd}/${path}` : path, change })
-    // What is gone comes first: a file may stand where its folder was, and must not count as all that was in it.
-    for (const path of before.keys()) {
-      if (!after.has(path) && staged.has(path)) touched.push({ place: join(folder, path), ...copyOf(path) })
-    }
-    for (const [path, stamp] of after) {
-      const known = before.get(path)
-      if (known === stamp) continue
-      touched.push({ place: join(folder, path), ...(known === undefined ? { absent: true } : copyOf(path)) })
-      note(path, known === undefined ? 'created' : 'modified')
-    }
-    for (const path of before.keys()) if (!after.has(path)) note(path, 'trashed')
-    await backups.backUp(root, turn, touched)
+    const after = await lookAfter(before)
+    await backups.backUp(
+      root,
+      turn,
+      after.map(({ touched }) => touched),
+    )
+    const changes = after.map(({ path, change }) => ({ path: cwd ? `${cwd}/${path}` : path, change }))
     const { exitCode, output } = run
     return { ok: true, json: { exitCode, seconds: Math.round(run.seconds * 10) / 10, output, cwd }, changes }
   } finally {
-    await rm(stageDir, { recursive: true, force: true })
+    await forgetBefore(stageDir)
   }
+}
+
+const stageOf = (root: string, { id, turn }: AgentTask) =>
+  join(turnFolder(root, turn), `stage-${id.replace(/\W/g, '')}`)
+
+/** Backs up what a command changed that ended together with the application. */
+export async function finishCommand(task: AgentTask, root: string, backups: Pick<TurnBackups, 'backUp'>) {
+  const stageDir = stageOf(root, task)
+  const before = seenBefore(stageDir)
+  if (before) {
+    const after = await lookAfter(before)
+    await backups.backUp(
+      root,
+      task.turn,
+      after.map(({ touched }) => touched),
+    )
+  }
+  await forgetBefore(stageDir)
 }

@@ -1,5 +1,5 @@
 import { constants, lstatSync } from 'node:fs'
-import { copyFile, mkdir, readlink, symlink } from 'node:fs/promises'
+import { copyFile, link, mkdir, readlink, symlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { reportUnless } from '../base/report'
 
@@ -10,14 +10,17 @@ const PLAIN_BYTES = 1024 * 1024 * 1024
 
 type Budget = { fileBytes: number; allBytes: number }
 
-/** Copies the named files of a folder as they are now. Answers those that stand ready. */
+/**
+ * Keeps the named files of a folder as they are now. Answers those that got no copy but a second name: this outlives
+ * the file, and shows what is written into it.
+ */
 export async function stageCopies(
   folder: string,
   paths: Iterable<string>,
   stageDir: string,
   { fileBytes, allBytes }: Budget = { fileBytes: PLAIN_FILE_BYTES, allBytes: PLAIN_BYTES },
 ): Promise<Set<string>> {
-  const staged = new Set<string>()
+  const links = new Set<string>()
   const made = new Map<string, Promise<unknown>>()
   const makeFolder = (dir: string) => {
     const making = made.get(dir) ?? mkdir(dir, { recursive: true })
@@ -27,28 +30,29 @@ export async function stageCopies(
   let canClone = true
   let leftBytes = allBytes
 
-  async function copy(path: string): Promise<boolean> {
+  async function keep(path: string): Promise<void> {
     const [from, to] = [join(folder, path), join(stageDir, path)]
     const stats = lstatSync(from, { throwIfNoEntry: false })
-    if (!stats || !(stats.isFile() || stats.isSymbolicLink())) return false
+    if (!stats || !(stats.isFile() || stats.isSymbolicLink())) return
     await makeFolder(dirname(to))
     if (stats.isSymbolicLink()) {
-      await symlink(await readlink(from), to)
-      return true
+      return symlink(await readlink(from), to)
     }
     if (canClone) {
       try {
-        await copyFile(from, to, constants.COPYFILE_FICLONE_FORCE)
-        return true
+        return await copyFile(from, to, constants.COPYFILE_FICLONE_FORCE)
       } catch (error) {
-        if (['EACCES', 'EPERM', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) return false
+        if (['EACCES', 'EPERM', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) return
         canClone = false
       }
     }
-    if (stats.size > fileBytes || stats.size > leftBytes) return false
+    if (stats.size > fileBytes || stats.size > leftBytes) {
+      await link(from, to)
+      links.add(path)
+      return
+    }
     leftBytes -= stats.size
     await copyFile(from, to)
-    return true
   }
 
   const waiting = [...paths].values()
@@ -56,12 +60,12 @@ export async function stageCopies(
     Array.from({ length: AT_ONCE }, async () => {
       for (const path of waiting) {
         try {
-          if (await copy(path)) staged.add(path)
+          await keep(path)
         } catch (error) {
           reportUnless('gone', 'Copying a file before a command may change it', error)
         }
       }
     }),
   )
-  return staged
+  return links
 }

@@ -1,5 +1,5 @@
 // Which places of the projects root an agent's tools may touch. The order of the checks decides what the agent is
-// told.
+// told. `root` is the real path of the projects root everywhere.
 
 import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
@@ -15,11 +15,10 @@ export class Refused extends Error {}
 const DEVICE = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]|conin\$|conout\$)\s*(\.|$)/i
 const NOT_IN_WINDOWS_NAMES = '< > : " | ? *'
 
-const ownFolder = (name: string | undefined) => {
-  const lower = name?.toLowerCase()
-  if (lower === BACKUPS) return `${BACKUPS}/ is Lumaquill's own`
-  return lower === ADMIN_DIR ? `${ADMIN_DIR}/ is the admin's own` : null
-}
+const ownBackups = (name: string | undefined) =>
+  name?.toLowerCase() === BACKUPS ? `${BACKUPS}/ is Lumaquill's own` : null
+const ownFolder = (name: string | undefined) =>
+  name?.toLowerCase() === ADMIN_DIR ? `${ADMIN_DIR}/ is the admin's own` : ownBackups(name)
 
 /** The names that a workspace path is made of; none for the workspace itself. */
 export function workspaceParts(path: unknown, windows = IS_WINDOWS): string[] {
@@ -101,9 +100,8 @@ export function resolveInside(
   return placeInside(root, names, path)
 }
 
-function placeInside(root: string, names: string[], path: unknown): string {
-  const realRoot = realpath(root)
-  const place = normalize(join(realRoot, ...names))
+function placeInside(root: string, names: string[], path: unknown, refusal = ownFolder): string {
+  const place = normalize(join(root, ...names))
 
   let nearest = place
   while (!exists(nearest) && dirname(nearest) !== nearest) nearest = dirname(nearest)
@@ -114,27 +112,26 @@ function placeInside(root: string, names: string[], path: unknown): string {
     throw new Refused(`${path} goes through a broken link`)
   }
   // With the names that are still to be made: a link to the root itself leads to own folders that are not there yet.
-  const inside = insideRoot(realRoot, join(real, relative(nearest, place)))
+  const inside = insideRoot(root, join(real, relative(nearest, place)))
   if (!inside) throw new Refused(`${path} is outside the workspace`)
-  const own = ownFolder(inside[0]) ?? (underBackups(realRoot, real) ? ownFolder(BACKUPS) : null)
+  const own = refusal(inside[0]) ?? (underBackups(root, real) ? refusal(BACKUPS) : null)
   if (own) throw new Refused(own)
   return place
 }
 
 /**
  * A place that a tool changed, read from the list of a turn. Only the way to it must stay inside: what stands there
- * now may be a link to anywhere, and a command may have used names that no tool takes.
+ * now may be a link to anywhere, and a command may have used names that no tool takes or changed the admin's pages.
  */
 export function changedPlace(root: string, path: string): string {
   const names = path.split('/')
   if (names.some(name => ['', '.', '..'].includes(name))) throw new Refused(`${path} leaves the workspace`)
-  const own = ownFolder(names[0])
+  const own = ownBackups(names[0])
   if (own) throw new Refused(own)
-  return join(placeInside(root, names.slice(0, -1), path), names.at(-1)!)
+  return join(placeInside(root, names.slice(0, -1), path, ownBackups), names.at(-1)!)
 }
 
-export const relOf = (root: string, path: string): string =>
-  relative(realpath(root), path).split(sep).join('/')
+export const relOf = (root: string, path: string): string => relative(root, path).split(sep).join('/')
 
 /** Where the content of a place really lies: a write through a link changes the file that the link leads to. */
 export function contentPlace(place: string): string {

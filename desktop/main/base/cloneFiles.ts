@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
-import { constants } from 'node:fs'
-import { copyFile, cp } from 'node:fs/promises'
+import { constants, lstatSync } from 'node:fs'
+import { copyFile, cp, mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { CLONE_DIR_COMMAND } from '../../../shared/node/platform'
 
@@ -24,4 +25,11 @@ export async function cloneDir(from: string, to: string): Promise<void> {
     verbatimSymlinks: true,
     preserveTimestamps: true,
   })
+}
+
+/** Copies a file, a folder or a link as it is to a place whose parents may be missing. */
+export async function clone(from: string, to: string) {
+  await mkdir(dirname(to), { recursive: true })
+  if (lstatSync(from).isFile()) await cloneFile(from, to)
+  else await cloneDir(from, to)
 }

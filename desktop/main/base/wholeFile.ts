@@ -1,7 +1,7 @@
 // Files appear whole or not at all. What is not finished has the name of what it will be with ".part" added: whoever
 // lists files knows leftovers of a crash by it, and the next write replaces them.
 
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -16,6 +16,8 @@ export function writeAtomic(file: string, data: string | Uint8Array, { flush = f
   const partFile = unfinished(file)
   try {
     writeFileSync(partFile, data, { flush })
+    const before = statSync(file, { throwIfNoEntry: false })
+    if (before) chmodSync(partFile, before.mode & 0o7777) // a script stays one that can be run
     renameSync(partFile, file)
   } catch (error) {
     rmSync(partFile, { force: true })
