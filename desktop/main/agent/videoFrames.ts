@@ -6,14 +6,17 @@ import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { VideoFacts } from '../../bridge/projects'
 import { slots } from '../base/turns'
-import { ffmpegPath, ffprobePath, run, secondsText } from '../media/ffmpeg'
-import { shownColors } from '../media/shownColors'
+import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
+import { probe } from '../media/probe'
+import { pictureStream, shownPicture } from '../media/shownPicture'
 
 export type Region = { x: number; y: number; w: number; h: number }
 export type Video = VideoFacts & {
   file: string
-  /** What a scale filter must be told to read its colours. */
-  colors: string
+  /** Names the picture among the file's streams. */
+  stream: string[]
+  /** Filters that come before all others. */
+  shown: string[]
   /** Decoding takes all processors: more of it at once is only slower. */
   inSlot: ReturnType<typeof slots>
 }
@@ -24,9 +27,8 @@ const MOST_OF_ONE_RUN = 48
 const CLOCK = 90_000
 
 export async function openVideo(file: string, facts: VideoFacts, inSlot = slots(4)): Promise<Video> {
-  const what = ['-select_streams', 'v:0', '-show_entries', 'stream=color_space', '-of', 'csv=p=0']
-  const space = (await run(ffprobePath(), ['-v', 'error', ...what, '-i', file])).trim()
-  return { ...facts, file, colors: shownColors(space, facts.height), inSlot }
+  const stream = pictureStream(await probe(file))
+  return { ...facts, file, stream, shown: await shownPicture(file), inSlot }
 }
 
 /** Half a frame before the start of the frame that holds the time: rounding can reach no neighbour from there. */
@@ -52,8 +54,8 @@ export const num = (value: unknown, other: number): number =>
 export const even = (value: number): number => Math.max(2, Math.floor(value / 2) * 2)
 
 /** The filters that bring a frame to a size, in RGB. */
-export const sized = ({ colors }: Video, size: string, flags = 'lanczos') =>
-  `scale=${size}:flags=${flags}${colors},format=rgb24`
+export const sized = ({ shown }: Video, size: string, flags = 'lanczos') =>
+  [...shown, `scale=${size}:flags=${flags}`, 'format=rgb24'].join()
 
 /** The filters that show a region of a frame. */
 export function shown(video: Video, { x, y, w, h }: Region, scale = 1): string {
@@ -131,7 +133,7 @@ export async function takeFrames(
     run(
       ffmpegPath(),
       [
-        ...['-y', '-loglevel', 'error', ...input, '-an', '-sn', '-dn'],
+        ...['-y', '-loglevel', 'error', ...input, ...video.stream],
         ...['-vf', `${select}${filter}`, '-compression_level', '1', ...output],
       ],
       signal,

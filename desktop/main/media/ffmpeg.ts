@@ -3,6 +3,8 @@
 
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { constants, setPriority } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
@@ -19,8 +21,15 @@ function programPath(name: string): string {
 export const ffmpegPath = () => programPath('ffmpeg')
 export const ffprobePath = () => programPath('ffprobe')
 
-/** `env` is laid over the core's own. */
-export type RunOptions = { cwd?: string; env?: Record<string, string> }
+export type RunOptions = {
+  cwd?: string
+  /** Laid over the core's own. */
+  env?: Record<string, string>
+  /** A file that the program reads as its standard input. */
+  stdin?: string
+  /** For work that nobody waits for: it gives way to everything else. */
+  background?: boolean
+}
 
 /**
  * Answers what the program writes to its standard output. An abort ends the program with everything that it
@@ -31,18 +40,28 @@ export async function run(
   args: string[],
   signal?: AbortSignal,
   onOutput?: (text: string) => void,
-  { cwd, env }: RunOptions = {},
+  { stdin, ...options }: RunOptions = {},
 ): Promise<string> {
-  const started = start(program, args, { signal, cwd, env, input: 'ignore', output: 'pipe' })
-  let output = ''
-  started.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    output += text
-    onOutput?.(text)
-  })
-  const { exitCode, complaints } = await started.ended
-  throwIfCancelled(signal)
-  if (exitCode !== 0) throw new Error(complaints.split('\n').slice(-3).join(' ') || `exit ${exitCode}`)
-  return output
+  const source = stdin === undefined ? null : await open(stdin)
+  try {
+    const started = start(program, args, {
+      ...options,
+      signal,
+      input: source?.fd ?? 'ignore',
+      output: 'pipe',
+    })
+    let output = ''
+    started.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+      onOutput?.(text)
+    })
+    const { exitCode, complaints } = await started.ended
+    throwIfCancelled(signal)
+    if (exitCode !== 0) throw new Error(complaints.split('\n').slice(-3).join(' ') || `exit ${exitCode}`)
+    return output
+  } finally {
+    await source?.close()
+  }
 }
 
 export type WriteFrame = (frame: Uint8Array) => Promise<void>
@@ -55,7 +74,7 @@ export async function pipeToFfmpeg(
   args: string[],
   feed: (write: WriteFrame) => Promise<void>,
   signal?: AbortSignal,
-  { cwd }: RunOptions = {},
+  { cwd }: Pick<RunOptions, 'cwd'> = {},
 ): Promise<void> {
   const { child, ended, kill } = start(ffmpegPath(), args, { signal, cwd, input: 'pipe', output: 'ignore' })
   const input = child.stdin as Writable
@@ -122,16 +141,16 @@ export async function readFromFfmpeg(
   }
 }
 
-type StartOptions = {
+type StartOptions = Omit<RunOptions, 'stdin'> & {
   signal?: AbortSignal
-  cwd?: string
-  env?: Record<string, string>
-  input: 'ignore' | 'pipe'
+  /** A number is that of an open file. */
+  input: 'ignore' | 'pipe' | number
   output: 'ignore' | 'pipe'
 }
 
 /** For programs whose exit code and complaints the caller reads itself. */
-export function start(program: string, args: string[], { signal, cwd, env, input, output }: StartOptions) {
+export function start(program: string, args: string[], options: StartOptions) {
+  const { signal, cwd, env, background, input, output } = options
   throwIfCancelled(signal)
   const child = spawn(program, args, {
     cwd,
@@ -140,6 +159,7 @@ export function start(program: string, args: string[], { signal, cwd, env, input
     windowsHide: true,
     ...OWN_GROUP,
   })
+  if (background && child.pid) giveWay(child.pid)
   const kill = endWithUs(child)
   signal?.addEventListener('abort', kill, { once: true })
 
@@ -154,6 +174,14 @@ export function start(program: string, args: string[], { signal, cwd, env, input
   }).finally(() => signal?.removeEventListener('abort', kill))
   ended.catch(() => {}) // told to whoever waits for it
   return { child, ended, kill }
+}
+
+function giveWay(pid: number) {
+  try {
+    setPriority(pid, constants.priority.PRIORITY_LOW)
+  } catch {
+    // it has ended already, or the system allows no change: it is only quicker then
+  }
 }
 
 /**
@@ -179,11 +207,16 @@ export function secondsText(seconds: number): string {
 export const partArgs = (part?: { from: number; to: number }): string[] =>
   part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
 
-/** The file as an input. In a picture's name, "%03d" would be read as the pattern of a series. */
-export const inputArgs = (file: string): string[] => {
-  const isPattern = /%\d*d.*\.(jpe?g|png|webp)$/i.test(file)
-  return [...(isPattern ? ['-f', 'image2', '-pattern_type', 'none'] : []), '-i', resolve(file)]
-}
+const isPicture = (file: string) => /\.(jpe?g|png|webp)$/i.test(file)
+
+/**
+ * The file as an input, to be spread into the arguments, with what the run needs for it. A picture goes in on the
+ * standard input: in its name, or that of any folder above it, "50%discount" would be read as the pattern of a series.
+ */
+export const inputOf = (file: string): { args: string[]; options: Pick<RunOptions, 'stdin'> } =>
+  isPicture(file)
+    ? { args: ['-i', '-'], options: { stdin: file } }
+    : { args: ['-i', resolve(file)], options: {} }
 
 /** A path as a value inside a filter argument, which ffmpeg unquotes twice. */
 export function filterPath(path: string, windows = IS_WINDOWS): string {

@@ -24,7 +24,7 @@ const picture = (seconds: number, rate = '30', size = '64x36') => [
 test('a video of a phone held upright is as high as it is shown', async () => {
   const lying = await make('lying.mp4', ...picture(1, '30000/1001'))
   const upright = await make('upright.mp4', '-i', lying, '-c', 'copy', '-metadata:s:v', 'rotate=90')
-  expect(await probe(upright)).toEqual({
+  expect(await probe(upright)).toMatchObject({
     duration: expect.closeTo(1, 1),
     width: 36,
     height: 64,
@@ -44,8 +44,26 @@ test('a recording without a duration in its head gets its real one', async () =>
   expect(facts.hasAudio).toBe(true)
 })
 
+test('a video that begins late is as long as it plays', async () => {
+  const whole = await make('whole.mp4', ...picture(2))
+  for (const name of ['late.mkv', 'late.mp4']) {
+    const late = await make(name, '-i', whole, '-c', 'copy', '-output_ts_offset', '10')
+    const seconds = { duration: expect.closeTo(2, 1), startSeconds: expect.closeTo(10, 1) }
+    expect(await probe(late)).toMatchObject(seconds)
+  }
+})
+
+test('of several videos in a file the one counts that the file names, and else the largest', async () => {
+  const both = [...picture(1, '30', '32x18'), ...picture(1), '-map', '0', '-map', '1']
+  const marks = (first: string, second: string) => ['-disposition:v:0', first, '-disposition:v:1', second]
+  const largest = await make('largest.mkv', ...both, ...marks('0', '0'))
+  expect(await probe(largest)).toMatchObject({ width: 64, picture: { stream: 1, isOnlyOne: false } })
+  const named = await make('named.mkv', ...both, ...marks('default', '0'))
+  expect(await probe(named)).toMatchObject({ width: 32, picture: { stream: 0 } })
+})
+
 test('a photo is measured as it is shown, whatever its name', async () => {
-  const file = join(dir, '100%03d of it.jpg')
+  const file = join(dir, '50%discount of 100%03d.jpg')
   const canvas = { width: 60, height: 40, channels: 3 as const, background: 'red' }
   await sharp({ create: canvas }).withMetadata({ orientation: 6 }).toFile(file)
   expect(await probe(file)).toMatchObject({ width: 40, height: 60 })

@@ -1,8 +1,9 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { VideoFacts as PageVideoFacts } from '../../bridge/projects'
-import { ffprobePath, inputArgs, run } from './ffmpeg'
+import { readOnce } from '../base/readOnce'
+import { ffprobePath, inputOf, run } from './ffmpeg'
 
-/** Width and height are those of the picture as it is shown, and as ffmpeg's filters see it. */
+/** Width and height are those of the picture as it is shown, and as `shownPicture` gives it to ffmpeg's filters. */
 export type VideoFacts = {
   /** Seconds; 0 when nothing tells them. */
   duration: number
@@ -12,41 +13,77 @@ export type VideoFacts = {
   /** Numerator/denominator as the file has it, "0/0" included. */
   rate: string
   fps: number
+  picture: PictureFacts
+  /** The codec of every sound track, null for one that ffmpeg does not know. */
+  sounds: (string | null)[]
+  /**
+   * The file's own time at its first moment; cut recordings may begin anywhere. Everything here counts from that
+   * moment, as ffmpeg does. Browsers count from the file's 0.
+   */
+  startSeconds: number
 }
+
+export type PictureFacts = {
+  /** The stream of the file that holds the picture, as every run has to be told with `-map`. */
+  stream: number
+  /** Not counting covers. */
+  isOnlyOne: boolean
+  codec: string
+  pixelFormat: string
+  /** How its colours are written. */
+  matrix: Matrix | 'rgb'
+  /** Films of phones are often brighter than any plain video can be. */
+  hdr: 'hlg' | 'pq' | null
+  /** Camcorders and old discs store wide pictures with pixels that are not square. */
+  isSqueezed: boolean
+}
+export type Matrix = 'bt601' | 'bt709' | 'smpte240m' | 'bt2020'
+
+/** Callers may ask as often as they like. */
+export const probe = readOnce(readFacts)
 
 const list = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 
-export async function probe(file: string, signal?: AbortSignal): Promise<VideoFacts> {
-  const show = async (...what: string[]) => {
-    const output = await run(ffprobePath(), ['-v', 'error', ...what, ...inputArgs(file)], signal)
-    return JSON.parse(output) as JsonRecord
-  }
-  const { streams, format } = await show('-print_format', 'json', '-show_format', '-show_streams')
+async function readFacts(file: string): Promise<VideoFacts> {
+  const { streams, format } = await show(file, '-show_format', '-show_streams')
   const all = list(streams)
-  // A film's cover is a video stream too.
-  const isCover = (stream: JsonRecord) =>
-    isRecord(stream.disposition) && stream.disposition.attached_pic === 1
-  const picture = all.find(stream => stream.codec_type === 'video' && !isCover(stream))
+  const pictures = all.filter(stream => stream.codec_type === 'video' && !isFlagged(stream, 'attached_pic'))
+  const picture = pictures.reduce<JsonRecord | undefined>(
+    (best, next) => (best && rank(best) >= rank(next) ? best : next),
+    undefined,
+  )
   if (!picture) throw new Error('not a video')
   const container = isRecord(format) ? format : {}
+  const startSeconds = positive(container.start_time)
+  const stream = Number(picture.index)
 
-  let turned = isTurned(picture)
-  if (isPictureFormat(container)) {
-    // A photo's orientation is told only with the decoded picture.
-    const { frames } = await show('-print_format', 'json', '-show_frames', '-select_streams', 'v:0')
-    turned = list(frames).slice(0, 1).some(isTurned)
-  }
-  const across = sizeOf(picture.width)
+  const isPicture = /^image2|_pipe$/.test(String(container.format_name))
+  // A photo's orientation is told only with the decoded picture.
+  const frames = isPicture ? list((await show(file, '-show_frames', '-select_streams', 'v:0')).frames) : []
+  const turned = [picture, ...frames.slice(0, 1)].some(isTurned)
+  const pixelAspect = pixelAspectOf(picture.sample_aspect_ratio)
+  const across = Math.round(sizeOf(picture.width) * pixelAspect)
   const down = sizeOf(picture.height)
+  const sounds = all.filter(stream => stream.codec_type === 'audio')
   return {
-    duration:
-      positive(container.duration) ||
-      positive(picture.duration) ||
-      (isPictureFormat(container) ? 0 : await lastPacketSeconds(file, Number(picture.index), signal)),
+    duration: isPicture ? 0 : await secondsOf(file, container, picture, startSeconds),
     width: turned ? down : across,
     height: turned ? across : down,
-    hasAudio: all.some(stream => stream.codec_type === 'audio'),
+    hasAudio: sounds.length > 0,
     ...rateOf(picture.r_frame_rate, picture.avg_frame_rate),
+    picture: {
+      stream,
+      isOnlyOne: pictures.length === 1,
+      codec: String(picture.codec_name),
+      pixelFormat: String(picture.pix_fmt),
+      matrix: matrixOf(picture, down),
+      hdr: hdrOf(picture.color_transfer),
+      isSqueezed: pixelAspect !== 1,
+    },
+    sounds: sounds.map(({ codec_name: name }) =>
+      typeof name === 'string' && !/^(none|unknown)$/.test(name) ? name : null,
+    ),
+    startSeconds,
   }
 }
 
@@ -56,7 +93,18 @@ export async function videoMeta(file: string): Promise<PageVideoFacts> {
   return { width, height, fps, duration }
 }
 
-const isPictureFormat = (format: JsonRecord) => /^image2|_pipe$/.test(String(format.format_name))
+async function show(file: string, ...what: string[]): Promise<JsonRecord> {
+  const { args, options } = inputOf(file)
+  const asked = ['-v', 'error', '-print_format', 'json', ...what, ...args]
+  return JSON.parse(await run(ffprobePath(), asked, undefined, undefined, options)) as JsonRecord
+}
+
+const isFlagged = ({ disposition }: JsonRecord, flag: string) =>
+  isRecord(disposition) && disposition[flag] === 1
+
+/** Of several videos in one file, players show the one that the file names, and else the largest. */
+const rank = (stream: JsonRecord) =>
+  sizeOf(stream.width) * sizeOf(stream.height) + (isFlagged(stream, 'default') ? 1e12 : 0)
 
 const sizeOf = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
 
@@ -73,6 +121,26 @@ function isTurned(holder: JsonRecord): boolean {
   return Math.abs(Math.round(degrees / 90)) % 2 === 1
 }
 
+/** A video that does not say how its colours are written is read the way browsers read it: by its height. */
+function matrixOf({ color_space: space, pix_fmt: format }: JsonRecord, height: number): Matrix | 'rgb' {
+  if (space === 'gbr' || /^(gbr|rgb|bgr|argb|abgr|pal8)/.test(String(format))) return 'rgb'
+  if (space === 'bt709' || space === 'smpte240m') return space
+  if (/^bt2020/.test(String(space))) return 'bt2020'
+  if (/^(smpte170m|bt470bg|fcc)$/.test(String(space))) return 'bt601'
+  return height < 720 ? 'bt601' : 'bt709'
+}
+
+function hdrOf(transfer: unknown): PictureFacts['hdr'] {
+  if (transfer === 'arib-std-b67') return 'hlg'
+  return transfer === 'smpte2084' ? 'pq' : null
+}
+
+function pixelAspectOf(ratio: unknown): number {
+  const [across = 0, down = 0] = String(ratio).split(':').map(Number)
+  const isSqueezed = across > 0 && down > 0 && Math.abs(across / down - 1) > 0.02
+  return isSqueezed ? across / down : 1
+}
+
 // The first rate is the tidy one (30/1 where the average is 1185/59), but some recordings name their clock
 // there: 1000/1.
 function rateOf(tidy: unknown, average: unknown): { rate: string; fps: number } {
@@ -86,13 +154,29 @@ function rateOf(tidy: unknown, average: unknown): { rate: string; fps: number } 
   return second?.fps ? second : { rate: '30/1', fps: 30 }
 }
 
-// Recordings made by browsers have no duration in their head.
-async function lastPacketSeconds(file: string, stream: number, signal?: AbortSignal): Promise<number> {
+/** Later than this, a start is no rounding of the first frame's time. */
+export const LATE_START = 0.1
+
+async function secondsOf(file: string, container: JsonRecord, picture: JsonRecord, start: number) {
+  const told = positive(container.duration)
+  if (told && start < LATE_START) return told
+  // Some files that begin late count their length from there, others from 0.
+  const ownLength = positive(picture.duration)
+  if (ownLength) return ownLength
+  return Math.max(0, (await lastPacketSeconds(file, Number(picture.index), told)) - start)
+}
+
+/** Recordings made by browsers have no duration in their head. */
+async function lastPacketSeconds(file: string, stream: number, told: number): Promise<number> {
+  const near = told > 0 ? ['-read_intervals', `${Math.max(0, told - 10)}%`] : []
   const entries = ['-select_streams', String(stream), '-show_entries', 'packet=pts_time,duration_time']
+  const { args, options } = inputOf(file)
   const output = await run(
     ffprobePath(),
-    ['-v', 'error', ...entries, '-of', 'csv=p=0', ...inputArgs(file)],
-    signal,
+    ['-v', 'error', ...near, ...entries, '-of', 'csv=p=0', ...args],
+    undefined,
+    undefined,
+    options,
   )
   let end = 0
   for (const line of output.split('\n')) {

@@ -71,6 +71,28 @@ test('one frame, and the last one where the video has no later', async () => {
   expect(readdirSync(dir).filter(name => name.includes('part'))).toEqual([])
 })
 
+// White, yellow, orange and red of a plain video, as it and the bright formats of phones store them.
+test.each([
+  { name: 'plain', trc: 'bt709', space: 'bt709', stored: ['ffffff', 'ffff00', 'ffa300', 'ff0000'] },
+  { name: 'HLG', trc: 'arib-std-b67', space: 'bt2020nc', stored: ['bdbdbd', 'bbbc58', 'b2943f', 'a84928'] },
+  { name: 'PQ', trc: 'smpte2084', space: 'bt2020nc', stored: ['929292', '90925b', '8a7a4a', '865237'] },
+])('stills of a $name film have its colours', async ({ name, trc, space, stored }) => {
+  const boxes = stored.map((color, index) => `drawbox=x=${index * 40}:w=40:h=90:t=fill:color=0x${color}`)
+  const written = `scale=out_color_matrix=${space.slice(0, 6).replace(/n$/, '')}:out_range=tv,format=yuv420p`
+  const tags = ['-color_trc', trc, '-colorspace', space, '-color_primaries', space.replace('nc', '')]
+  const source = `color=black:d=1:s=160x90,format=gbrp,${boxes.join()},${written}`
+  const film = await make(`${name}.mp4`, '-f', 'lavfi', '-i', source, '-crf', '5', ...tags)
+  const out = join(dir, `${name}.jpg`)
+  await takeFrame(film, 0.5, 90, out)
+  const { data } = await sharp(out).raw().toBuffer({ resolveWithObject: true })
+  const seen = stored.map((_, index) => [...data.subarray((45 * 160 + index * 40 + 20) * 3).subarray(0, 3)])
+  const wanted = ['ffffff', 'ffff00', 'ffa300', 'ff0000'].map(color => [...Buffer.from(color, 'hex')])
+  const off = seen.flatMap((color, index) =>
+    color.map((value, part) => Math.abs(value - wanted[index]![part]!)),
+  )
+  expect(Math.max(...off)).toBeLessThan(32) // unconverted, the white is off by 66
+})
+
 test('sound for both kinds of recognizer', async () => {
   const video = await make('tone.mp4', '-f', 'lavfi', '-i', 'sine=d=2')
   const part = { from: 0.5, to: 1.5 }

@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { wholeFile } from '../base/wholeFile'
-import { ffmpegPath, inputArgs, partArgs, run, secondsText } from './ffmpeg'
+import { ffmpegPath, inputOf, partArgs, run, secondsText } from './ffmpeg'
+import { probe } from './probe'
+import { pictureStream, shownPicture } from './shownPicture'
 
 export type VideoStill = {
   /** From 0. */
@@ -18,6 +20,9 @@ export const STILL_MAX_EDGE = 2576
 export const SCAN_MAX_EDGE = 768
 const STILL_QUALITY = 2
 const SCAN_QUALITY = 4
+
+// JPEG knows but one way to write colours, that of old television.
+const AS_JPEG = 'scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p'
 
 type OnCount = (count: number) => void
 type Extraction = {
@@ -65,10 +70,14 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
     // count as taken in it.
     "fps='if(gt(source_fps,0),source_fps,30)':start_time=0",
     `select=gte(t\\,selected_n*${secondsText(every)})`,
+    ...(await shownPicture(file, signal)),
     `scale=w='min(iw,${maxEdge})':h='min(ih,${maxEdge})':force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    AS_JPEG,
   ]
+  const stream = pictureStream(await probe(file, signal))
   const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
-  const args = ['-y', '-loglevel', 'error', ...partArgs(part), ...inputArgs(file), '-vf', filters.join(',')]
+  const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), ...stream]
+  const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
   const stopCounting = onCount && countStills(folder, onCount)
   await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder }).finally(stopCounting)
@@ -106,10 +115,15 @@ export async function takeFrame(
   signal?: AbortSignal,
 ): Promise<void> {
   const at = Math.max(0, atSeconds)
+  const { args: input, options } = inputOf(file)
+  const shown = await shownPicture(file, signal)
+  const filters = [...shown, `scale=-2:'min(ih,${heightPx})'`, AS_JPEG].join()
+  const stream = pictureStream(await probe(file, signal))
   const take = (seek: number, partFile: string, ...only: string[]) => {
-    const input = ['-y', '-loglevel', 'error', '-ss', secondsText(seek), ...inputArgs(file), ...only]
-    const picture = ['-vf', `scale=-2:'min(ih,${heightPx})'`, '-q:v', '4', '-c:v', 'mjpeg']
-    return run(ffmpegPath(), [...input, ...picture, '-f', 'image2', '-update', '1', partFile], signal)
+    const from = seek > 0 ? ['-ss', secondsText(seek)] : []
+    const taking = ['-y', '-loglevel', 'error', ...from, ...input, ...stream, ...only]
+    const picture = ['-vf', filters, '-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2', '-update', '1', partFile]
+    return run(ffmpegPath(), [...taking, ...picture], signal, undefined, options)
   }
   await wholeFile(out, async partFile => {
     await take(at, partFile, '-frames:v', '1')

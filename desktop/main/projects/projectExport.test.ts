@@ -16,7 +16,6 @@ import sharp from 'sharp'
 import { afterAll, expect, test } from 'vitest'
 import type { ExportFacts } from '../jobs/records'
 import { assTime, buildAss, type CaptionLook, parseLook } from '../media/captionTrack'
-import { streamsOf } from '../media/drawnOverVideo'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { probe } from '../media/probe'
 import {
@@ -205,11 +204,23 @@ test.each([
 ])('$name becomes a video that plays everywhere', async ({ name, size = '160x90', args, sounds }) => {
   const file = await exporting(await make(name, ...picture(size), ...args)).path([caption])
   expect(await probe(file)).toMatchObject({ width: 160, height: 90, duration: expect.closeTo(1, 1) })
-  expect((await streamsOf(file)).sounds).toEqual(sounds)
+  expect((await probe(file)).sounds).toEqual(sounds)
   const { at, green } = await pixelsAt(file, 0.5)
   expect(green().right).toBeGreaterThan(0)
   const ground = at(0.02, 0.9).map(value => Math.round(value / 8))
   expect(ground).toEqual([4, 4, 12, 32])
+})
+
+test('a film in HDR becomes a plain one, in its colours and those of the captions', async () => {
+  const hdr = ['-colorspace', 'bt2020nc', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67']
+  // Orange, as HLG stores it.
+  const orange = 'color=0xb2943f:d=1:s=320x180,format=gbrp,scale=out_color_matrix=bt2020,format=yuv420p'
+  const file = await exporting(await make('hdr.mp4', '-f', 'lavfi', '-i', orange, ...hdr)).path([caption])
+  expect((await probe(file)).picture).toMatchObject({ hdr: null, matrix: 'bt709' })
+  const { at, green } = await pixelsAt(file, 0.5)
+  expect(green().right).toBeGreaterThan(0)
+  const [red, middle, blue] = at(0.02, 0.9)
+  expect([red > 245, Math.abs(middle - 163) < 12, blue < 32]).toEqual([true, true, true])
 })
 
 test('captions come and go where a screen recording stands still', async () => {

@@ -19,18 +19,18 @@ import { buildAss, type CaptionCue, parseLook } from '../media/captionTrack'
 import {
   type CaptionFiles,
   captionFilters,
+  drawablePicture,
   effectFilters,
   evenSides,
   matrixOf,
-  pictureFilters,
   scaledEffects,
-  streamsOf,
   transparentCaptions,
 } from '../media/drawnOverVideo'
 import { ffmpegPath, pipeToFfmpeg, progressOf, run, type WriteFrame } from '../media/ffmpeg'
 import { finalCutProject, OVERLAY_NAME } from '../media/finalCutProject'
 import { probe, type VideoFacts } from '../media/probe'
 import { PRORES_4444, REC709 } from '../media/prores'
+import { shownPicture } from '../media/shownPicture'
 
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
@@ -79,18 +79,15 @@ export function createProjectExport(deps: ProjectExportDeps) {
       const outputDir = () => deps.outputDirOf(id) ?? dirname(video)
       const scratchDir = join(deps.workDir(id), 'export')
       await Promise.all([outputDir(), scratchDir].map(dir => mkdir(dir, { recursive: true })))
-      const [stored, streams, font] = await Promise.all([
+      const [facts, font] = await Promise.all([
         probe(video, signal),
-        streamsOf(video, signal),
         deps.fontOfExport(id, language, join(scratchDir, 'fonts')),
       ])
-      const facts = { ...stored, width: Math.round(stored.width * streams.pixelAspect) }
       const assFile = join(scratchDir, 'subtitles.ass')
       await writeFile(assFile, buildAss(captions, facts.width, facts.height, font.name))
       const source: Source = {
         video: () => deps.videoPathOf(id) ?? video,
         facts,
-        ...streams,
         captions: { assFile, fontsDir: font.dir, coloured: captions.some(isColoured) },
       }
       const track = trackOf(facts)
@@ -172,9 +169,6 @@ type Source = {
   /** Its path and that of the output change when the member renames the project during the export. */
   video: () => string
   facts: VideoFacts
-  colorSpace: string | null
-  pixelAspect: number
-  sounds: (string | null)[]
   captions: CaptionFiles
 }
 type Drawing = {
@@ -205,13 +199,13 @@ const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, sig
 }
 
 async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
-  const { video, facts, colorSpace, pixelAspect, captions } = source
-  const { track, draw } = drawing
-  const matrix = matrixOf(colorSpace, facts.height)
+  const { video, facts, captions } = source
+  const { track, draw, signal } = drawing
+  const matrix = matrixOf(facts.picture)
   // A screen recording may hold a frame a second, and captions have to come and go between them.
   const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
-  const asShown = pixelAspect === 1 ? [] : [`scale=${facts.width}:${facts.height}`, 'setsar=1']
-  const picture = `[0:V:0]${[...asShown, ...pictureFilters(colorSpace, matrix, rate)].join()}`
+  const shown = await shownPicture(video(), signal)
+  const picture = `[0:${facts.picture.stream}]${[...shown, ...drawablePicture(matrix, rate)].join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
     : ''
@@ -222,7 +216,7 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
       [
         ...['-i', video(), ...(draw ? framesInput(track) : [])],
         ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
-        ...soundArgs(source.sounds),
+        ...soundArgs(facts.sounds),
         ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
       ],
       source,

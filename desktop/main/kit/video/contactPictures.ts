@@ -27,7 +27,7 @@ async function tile(
   const rows = Math.ceil(frames.length / columns)
   const filters = [
     ...(crop ? [`crop=${crop.w}:${crop.h}:${crop.x}:${crop.y}`] : []),
-    `scale=${cell}:-2:flags=bicubic${info.colors}`,
+    `scale=${cell}:-2:flags=bicubic`,
     frameLabel(info.rate, crop ? 'max(18,h/9)' : undefined),
     `tile=${columns}x${rows}`,
   ]

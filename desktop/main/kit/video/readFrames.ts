@@ -1,5 +1,5 @@
 import { slots } from '../../base/turns'
-import { ffmpegPath, inputArgs, readFromFfmpeg, run, secondsText } from '../../media/ffmpeg'
+import { ffmpegPath, readFromFfmpeg, run, secondsText } from '../../media/ffmpeg'
 import { groupsOf } from './frameLists'
 import { type KitVideoInfo, videoInfo } from './videoInfo'
 
@@ -23,7 +23,7 @@ function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filt
   const seekTo = info.isSteady ? start : start - LONGEST_PAUSE
   const seek = seekTo > 0 ? ['-noaccurate_seek', '-ss', secondsText(seekTo)] : []
   return {
-    input: [...seek, '-copyts', '-start_at_zero', ...inputArgs(info.file), '-an', '-sn', '-dn'],
+    input: [...seek, '-copyts', '-start_at_zero', '-i', info.file, '-map', `0:${info.stream}`],
     filter: `fps=${info.rate}:start_time=${secondsText(start)}`,
   }
 }
@@ -41,7 +41,7 @@ export async function drawFrames(
   const { input, filter } = readingFrom(frames[0]!, info)
   // A filter that waits for the end, as a sheet with room left does, must not read on to the end of the video.
   const end = `trim=end_frame=${frames.at(-1)! - frames[0]! + 1}`
-  const chain = [filter, end, selected(frames), ...filters].join(',')
+  const chain = [filter, end, selected(frames), ...info.shown, ...filters].join(',')
   const args = ['-v', 'error', '-y', '-nostdin', ...input, '-vf', chain, '-frames:v', '1', ...output]
   await inSlot(() => run(ffmpegPath(), args))
 }
@@ -56,7 +56,7 @@ function shaped(info: KitVideoInfo, { width, height, pixels, before = [] }: Fram
   const isWhole = width === info.width && height === info.height
   const flags = isWhole ? 'bicubic' : 'area'
   return {
-    filters: [...before, `scale=${width}:${height}:flags=${flags}${info.colors}`],
+    filters: [...before, `scale=${width}:${height}:flags=${flags}`],
     output: ['-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', pixels, '-'],
     bytes: width * height * (pixels === 'gray' ? 1 : 3),
   }
@@ -72,7 +72,7 @@ async function decode(
 ) {
   const { input, filter } = readingFrom(frames.first, info)
   const { filters, output, bytes } = shaped(info, shape)
-  const chain = [filter, ...frames.choose, ...filters].join(',')
+  const chain = [filter, ...frames.choose, ...info.shown, ...filters].join(',')
   const count = ['-frames:v', String(frames.count)]
   const args = ['-v', 'error', '-nostdin', ...input, '-vf', chain, ...count, ...output]
   let index = 0

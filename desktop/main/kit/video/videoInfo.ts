@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs'
 import { isRecord, type JsonRecord } from '../../../../shared/narrow'
-import { ffprobePath, inputArgs, run } from '../../media/ffmpeg'
+import { ffprobePath, run } from '../../media/ffmpeg'
 import { probe } from '../../media/probe'
-import { shownColors } from '../../media/shownColors'
+import { shownPicture } from '../../media/shownPicture'
 
 /** Frame n is the picture that a player shows n frame lengths after the start, whatever rate the file was written at. */
 export type KitVideoInfo = {
@@ -16,8 +16,10 @@ export type KitVideoInfo = {
   /** Whether it has a picture for each of them. */
   isSteady: boolean
   duration: number
-  /** What a scale filter must be told to read its colours. */
-  colors: string
+  /** The stream that holds the picture. */
+  stream: number
+  /** Filters that come before all others. */
+  shown: string[]
 }
 
 const known = new Map<string, Promise<KitVideoInfo>>()
@@ -31,23 +33,18 @@ export function videoInfo(file: string): Promise<KitVideoInfo> {
 }
 
 async function read(file: string): Promise<KitVideoInfo> {
-  const entries =
-    'stream=nb_read_packets,start_time,duration,color_space:stream_tags=DURATION:stream_disposition=attached_pic'
-  const what = ['-select_streams', 'v', '-count_packets', '-show_entries', entries, '-of', 'json']
-  const [facts, answer] = await Promise.all([
-    probe(file),
-    run(ffprobePath(), ['-v', 'error', ...what, ...inputArgs(file)]),
-  ])
-  const { width, height, fps, rate, duration } = facts
-  const streams = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
-  const isCover = ({ disposition }: JsonRecord) => isRecord(disposition) && disposition.attached_pic === 1
-  const stream = streams.find(one => !isCover(one)) ?? {}
+  const { width, height, fps, rate, duration, picture } = await probe(file)
+  const entries = 'stream=nb_read_packets,start_time,duration:stream_tags=DURATION'
+  const what = ['-select_streams', String(picture.stream), '-count_packets', '-show_entries', entries]
+  const answer = await run(ffprobePath(), ['-v', 'error', ...what, '-of', 'json', '-i', file])
+  const [stream = {}] = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
   return {
     ...{ file, width, height, duration },
     rate: /^0|\/0/.test(rate) ? '30/1' : rate,
     fps: Math.round(fps * 1000) / 1000,
     ...framesOf(stream, fps, duration),
-    colors: shownColors(String(stream.color_space ?? ''), height),
+    stream: picture.stream,
+    shown: await shownPicture(file),
   }
 }
 
