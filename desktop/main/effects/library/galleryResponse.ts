@@ -26,8 +26,8 @@ const AREAS = ['live', 'public', 'preview']
 
 export function createGalleryResponse(deps: {
   find: (id: string) => Pick<Effect, 'dir'> | null
-  /** The script that lets a host lead the player by its clock. */
-  followClock: () => Promise<string>
+  /** The script that lets others lead the player, or draw it. */
+  servedScript: () => Promise<string>
 }) {
   const staged = new Map<string, string>()
   const exposed = fileMemo(file => exposeTemplate(readFileSync(file, 'utf8')))
@@ -59,7 +59,7 @@ export function createGalleryResponse(deps: {
     if (name === 'live.js') return exposed(file)
     if (name !== 'index.html') return null
     // Whatever id the page was built with: its fonts and pictures lie where it is served from.
-    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.followClock()}</script>`
+    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.servedScript()}</script>`
   }
 
   /** Serves a folder outside of the library under a key of its own. Answers how to end that. */
