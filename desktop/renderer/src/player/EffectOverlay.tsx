@@ -96,7 +96,7 @@ export function EffectOverlay(
         }, DRAWN_MS)
       } else if (data.type === 'sceneforge-error' && clock && from === now.load) {
         const message = String(data.message)
-        if (message.startsWith('font: ')) setUnloaded(message.split(': ')[1]!)
+        if (message.startsWith('font: ')) setUnloaded(message.split(': ')[1]!.split('/').at(-1)!)
         else if (!isHarmlessReport(message)) setFailure(message)
       }
     }
@@ -156,7 +156,7 @@ export function EffectOverlay(
       {unloaded !== null && (
         <p
           data-ui-id="gallery-live-font"
-          className="absolute bottom-2 left-2 z-2 max-w-[calc(100%-16px)] truncate rounded-md bg-black/70 px-2 py-0.5 text-white text-xs"
+          className="absolute bottom-2 left-2 z-2 wrap-anywhere max-w-[calc(100%-16px)] rounded-md bg-black/70 px-2 py-0.5 text-white text-xs"
         >
           {gallery.cannotLoad(unloaded)}
         </p>
