@@ -12,7 +12,8 @@ import { isInside } from '../../projects/projectFolders'
 import { exposeTemplate } from './exposeTemplate'
 import type { Effect } from './scanEffects'
 
-const TYPES: Record<string, string> = {
+/** What pages of effects load, by the ending of its file. */
+export const EFFECT_FILE_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.json': 'application/json',
@@ -35,7 +36,7 @@ export function createGalleryResponse(deps: {
   async function galleryResponse(request: Pick<RyRequest, 'path' | 'range'>): Promise<RyAnswer> {
     const parts = decoded(request.path)
     const [key = '', area = '', ...rest] = parts ?? []
-    const type = TYPES[extname(rest.at(-1) ?? '').toLowerCase()]
+    const type = EFFECT_FILE_TYPES[extname(rest.at(-1) ?? '').toLowerCase()]
     if (!AREAS.includes(area) || !type) return notFound
     const folder = staged.get(key) ?? deps.find(key)?.dir
     if (!folder) return notFound
