@@ -4,12 +4,15 @@ import { extname, join } from 'node:path'
 import { decodedPath, fileResponse, notFound } from '../../../shell/fileResponse'
 import type { OffscreenPage, RyAnswer, RyRequest, Shell } from '../../../shell/shell'
 import { shut } from '../../effects/drawing/effectStage'
-import { SETTLE } from '../../effects/drawing/stage'
 import { EFFECT_FILE_TYPES } from '../../effects/library/galleryResponse'
 import { isInside } from '../../projects/projectFolders'
 import type { KitPage, KitServices } from '../protocol'
 
 const FIRST_SIZE = { widthPx: 320, heightPx: 240 }
+
+/** Runs in a page: after it, the page is drawn at its new size. */
+const SETTLE =
+  'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))))'
 
 /** Counted for as long as the core runs: no page ever answers to the id of an earlier one. */
 let serial = 0
