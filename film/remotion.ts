@@ -1,5 +1,4 @@
 // What effect sources import as "remotion".
-export { cancelRender, continueRender, delayRender } from './delayRender'
 export { Easing } from './easing'
 export { useCurrentFrame, useVideoConfig, type VideoConfig } from './frame'
 export { type InterpolateOptions, interpolate } from './interpolate'
@@ -7,4 +6,4 @@ export { interpolateColors } from './interpolateColors'
 export { AbsoluteFill, Freeze, Img, Loop, Sequence, Series } from './layers'
 export { random } from './random'
 export { measureSpring, type SpringConfig, spring } from './spring'
-export { staticFile } from './staticFile'
+export { cancelRender, continueRender, delayRender, staticFile } from './staticFile'

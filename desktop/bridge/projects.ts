@@ -42,6 +42,16 @@ export type LocalProject = {
 export type LocalProjectFacts = Record<string, LocalProject>
 export type SyncedResult = { at: number; result: JsonRecord; choices: unknown }
 export type VideoFacts = { width: number; height: number; fps: number; duration: number }
+/** What the page plays of a project's video: the file itself, or a copy that the core makes where no browser could. */
+export type PlayableVideo = {
+  plays: 'itself' | 'copy' | 'not-yet' | 'never'
+  /** Of the copy, 0 to 1. */
+  progress: number
+  /** Of the video itself. Seconds and pixels; 0 when nothing tells them. */
+  duration: number
+  width: number
+  height: number
+}
 export type RenameAnswer = 'ok' | 'taken' | 'failed'
 export type MoveRootAnswer =
   { ok: true; path: string } | { ok: false; reason: 'cancelled' | 'nested' | 'failed'; path: string }
@@ -59,6 +69,8 @@ export const projectCalls = {
       ) => { added: { id: string }[]; skipped: string[] }
     >(),
   videoFacts: call<(project: string) => VideoFacts | null>(),
+  /** Null when the video is not on this computer. `fails`: the page has tried to play the file itself. */
+  playableVideo: call<(project: string, fails: boolean) => PlayableVideo | null>(),
   syncedResult: call<(id: string) => SyncedResult | null>(),
   forget: call<(id: string) => void>(),
   renameProject: call<(id: string, name: string) => RenameAnswer>(),
@@ -70,4 +82,5 @@ export const projectCalls = {
 
 export const projectPushes = {
   projectsChanged: pushed<void>(),
+  playableVideoChanged: pushed<{ project: string; video: PlayableVideo }>(),
 }

@@ -144,14 +144,13 @@ export function createEffectBuild(appDir: string) {
   }
 
   let served: Promise<string> | undefined
-  /** The script that is added to every effect page on its way out, for whoever plays it or draws it to pictures. */
-  const servedScript = () => {
-    const contents = "import './served/followClock'; import './served/drawnPage'"
-    served ??= bundlePage({ dir: filmDir, contents })
+  /** The script that is added to every effect page on its way out: it follows a clock and picks parts. */
+  const followClock = () => {
+    served ??= bundlePage({ dir: filmDir, contents: "import './served/followClock'" })
     return served
   }
 
-  return { bringFonts, buildEffectFolder, bundlePage, servedScript }
+  return { bringFonts, buildEffectFolder, bundlePage, followClock }
 }
 
 const bundleOptions = (filmDir: string) =>

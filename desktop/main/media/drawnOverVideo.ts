@@ -9,9 +9,8 @@ import { MATRIX_TAGS } from './shownPicture'
 export const matrixOf = ({ matrix, hdr }: PictureFacts): Matrix =>
   hdr || matrix === 'rgb' ? 'bt709' : matrix
 
-/** Goes on from `shownPicture`, at a steady rate: captions move where the picture stands still, too. */
-export const drawablePicture = (matrix: Matrix, rate: string) => [
-  `fps=${rate}`,
+/** Goes on from `shownPicture` to what H.264 holds. */
+export const plainPicture = (matrix: Matrix) => [
   `scale=out_color_matrix=${matrix}:out_range=tv`,
   'format=yuv420p',
   `setparams=colorspace=${MATRIX_TAGS[matrix]}`,

@@ -4,8 +4,19 @@
 type Rgb = [red: number, green: number, blue: number]
 export type HdrTransfer = 'hlg' | 'pq'
 
-/** Where a film has its white, when it holds brighter things than that. */
-const WHITE_NITS = 203
+/** In nits. What is brighter than white is light itself: lamps, the sun and where they are mirrored. */
+export type Light = { white: number; brightest: number }
+
+/** Plain videos that were brought to HDR have their white at one of two places, and nothing above it. */
+const WHITES = [100, 203] as const
+/** Around sharp edges a compressed film is a little brighter than it was drawn. */
+const RINGING = 1.35
+
+export function lightOf(brightestNits: number): Light {
+  const white = WHITES.find(nits => brightestNits <= nits * RINGING)
+  return white ? { white, brightest: white } : { white: WHITES[1], brightest: brightestNits }
+}
+
 /** Up to this share of white, light stays as it is where something brighter has to find room. */
 const KNEE = 0.7
 const POINTS = 33
@@ -31,11 +42,10 @@ export const plainLight = ([red, green, blue]: Rgb): Rgb => [
 ]
 
 /** The colour that a plain video holds for this light, each part from 0 to 1. */
-function plainColor(nits: Rgb, brightestNits: number): Rgb {
-  const white = Math.min(brightestNits, WHITE_NITS)
+function plainColor(nits: Rgb, { white, brightest }: Light): Rgb {
   const light = plainLight(nits)
   const strongest = Math.max(...light) / white
-  const dimmed = strongest > 0 ? pressed(strongest, brightestNits / white) / strongest : 0
+  const dimmed = strongest > 0 ? pressed(strongest, brightest / white) / strongest : 0
   return light.map(value => Math.min(1, (value / white) * dimmed) ** (1 / 2.4)) as Rgb
 }
 
@@ -48,15 +58,15 @@ function pressed(light: number, brightest: number): number {
 }
 
 /** The same for every colour, as a table that ffmpeg reads. It ends at the film's brightest value. */
-export function colorTable(transfer: HdrTransfer, brightestNits: number): string {
-  const end = storedFor(transfer, brightestNits)
+export function colorTable(transfer: HdrTransfer, light: Light): string {
+  const end = storedFor(transfer, light.brightest)
   const lights = Array.from({ length: POINTS }, (_, index) => nitsOf(transfer, (index / (POINTS - 1)) * end))
   const lines = [`LUT_3D_SIZE ${POINTS}`]
   for (const blue of lights)
     for (const green of lights)
       for (const red of lights)
         lines.push(
-          plainColor([red, green, blue], brightestNits)
+          plainColor([red, green, blue], light)
             .map(value => value.toFixed(4))
             .join(' '),
         )

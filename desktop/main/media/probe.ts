@@ -28,6 +28,8 @@ export type PictureFacts = {
   stream: number
   /** Not counting covers. */
   isOnlyOne: boolean
+  /** Sound may go on after the picture. */
+  duration: number
   codec: string
   pixelFormat: string
   /** How its colours are written. */
@@ -65,8 +67,9 @@ async function readFacts(file: string): Promise<VideoFacts> {
   const across = Math.round(sizeOf(picture.width) * pixelAspect)
   const down = sizeOf(picture.height)
   const sounds = all.filter(stream => stream.codec_type === 'audio')
+  const duration = isPicture ? 0 : await secondsOf(file, container, picture, startSeconds)
   return {
-    duration: isPicture ? 0 : await secondsOf(file, container, picture, startSeconds),
+    duration,
     width: turned ? down : across,
     height: turned ? across : down,
     hasAudio: sounds.length > 0,
@@ -74,6 +77,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
     picture: {
       stream,
       isOnlyOne: pictures.length === 1,
+      duration: streamSeconds(picture) || duration,
       codec: String(picture.codec_name),
       pixelFormat: String(picture.pix_fmt),
       matrix: matrixOf(picture, down),
@@ -152,6 +156,13 @@ function rateOf(tidy: unknown, average: unknown): { rate: string; fps: number } 
   if (first && first.fps <= 120) return { rate: first.rate, fps: first.fps || 30 }
   const second = read(average)
   return second?.fps ? second : { rate: '30/1', fps: 30 }
+}
+
+/** What a stream tells of its own length. Matroska files have it in a tag: 00:00:20.020000000. */
+export function streamSeconds({ duration, tags }: JsonRecord): number {
+  const told = /^(\d+):(\d+):([\d.]+)$/.exec(String(isRecord(tags) && tags.DURATION))
+  const [, hours, minutes, seconds] = told ?? []
+  return positive(duration) || Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || 0
 }
 
 /** Later than this, a start is no rounding of the first frame's time. */

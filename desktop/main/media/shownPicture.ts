@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { readOnce } from '../base/readOnce'
 import { writeAtomic } from '../base/wholeFile'
 import { filterPath, readFromFfmpeg, secondsText } from './ffmpeg'
-import { colorTable, type HdrTransfer, nitsOf, plainLight, storedFor } from './hdrColors'
+import { colorTable, type HdrTransfer, lightOf, nitsOf, plainLight, storedFor } from './hdrColors'
 import { type Matrix, type PictureFacts, probe, type VideoFacts } from './probe'
 
 /** How ffmpeg names a matrix in a frame's tags. */
@@ -18,15 +18,30 @@ export const MATRIX_TAGS: Record<Matrix, string> = {
   bt601: 'smpte170m',
 }
 
+type Size = { width: number; height: number }
+
 /**
- * Filters to stand before all others. After them the picture has the size that `probe` tells, and every filter reads
- * its colours right. A film in HDR comes out as RGB, in the colours of Rec. 709.
+ * Filters to stand before all others. After them the picture has the size that `probe` tells, or fits into `room`,
+ * and every filter reads its colours right. A film in HDR comes out as RGB, in the colours of Rec. 709.
  */
-export async function shownPicture(file: string, signal?: AbortSignal): Promise<string[]> {
+export async function shownPicture(file: string, signal?: AbortSignal, room?: Size): Promise<string[]> {
   const { width, height, picture } = await probe(file, signal)
   const { matrix, hdr, isSqueezed } = picture
-  const colors = hdr ? await plainColors(file, hdr, signal) : []
-  return [namedMatrix(matrix), ...colors, ...(isSqueezed ? [`scale=${width}:${height}`, 'setsar=1'] : [])]
+  const size = room ? within(room, { width, height }) : { width, height }
+  const isSized = isSqueezed || size.width !== width || size.height !== height
+  return [
+    namedMatrix(matrix),
+    ...(isSized ? [`scale=${size.width}:${size.height}`, 'setsar=1'] : []),
+    // Last, for it takes long on large pictures.
+    ...(hdr ? await plainColors(file, hdr, signal) : []),
+  ]
+}
+
+/** Never enlarged, and with even sides, which most formats want. */
+function within(room: Size, { width, height }: Size): Size {
+  const scale = Math.min(1, room.width / width, room.height / height)
+  const even = (side: number) => Math.max(2, Math.floor((side * scale) / 2 + 0.01) * 2)
+  return { width: even(width), height: even(height) }
 }
 
 // Some decoders forget what the file says, and ffmpeg then reads every size as old television.
@@ -37,10 +52,10 @@ const namedMatrix = (matrix: PictureFacts['matrix']) =>
 export const pictureStream = ({ picture }: VideoFacts) => ['-map', `0:${picture.stream}`]
 
 async function plainColors(file: string, hdr: HdrTransfer, signal?: AbortSignal) {
-  const nits = await brightestNits(file, signal)
-  const table = join(tablesDir(), `${hdr}-${nits}-${process.pid}.cube`)
-  if (!existsSync(table)) writeAtomic(table, colorTable(hdr, nits))
-  const stretched = `min(val/${storedFor(hdr, nits)}\\,maxval)`
+  const light = lightOf(await brightestNits(file, signal))
+  const table = join(tablesDir(), `${hdr}-${light.brightest}-${process.pid}.cube`)
+  if (!existsSync(table)) writeAtomic(table, colorTable(hdr, light))
+  const stretched = `min(val/${storedFor(hdr, light.brightest)}\\,maxval)`
   return [
     'format=gbrp10le',
     `lutrgb=${[stretched, stretched, stretched].join(':')}`,
@@ -65,13 +80,8 @@ const LOOKS = 6
 const [WIDE, HIGH] = [160, 90]
 /** What is brighter in no more than this share of the picture is a glint. */
 const GLINTS = 0.001
-const LEAST_NITS = 100
 const MOST_NITS = 1000
 
-/**
- * How bright a film in HDR gets. Many are plain videos in a bright format: their white is no brighter than that of a
- * plain video, and would come out grey beside the sun that the format has room for.
- */
 const brightestNits = readOnce(async (file: string) => {
   const { duration, picture } = await probe(file)
   const nits = Array.from({ length: 256 }, (_, value) => nitsOf(picture.hdr ?? 'hlg', value / 255))
@@ -91,5 +101,5 @@ const brightestNits = readOnce(async (file: string) => {
   }
   await Promise.all(Array.from({ length: LOOKS }, look))
   const brightest = lights.sort((a, b) => b - a)[Math.floor(lights.length * GLINTS)] ?? MOST_NITS
-  return Math.round(Math.min(MOST_NITS, Math.max(LEAST_NITS, brightest)))
+  return Math.round(Math.min(MOST_NITS, brightest))
 })

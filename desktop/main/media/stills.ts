@@ -70,8 +70,7 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
     // count as taken in it.
     "fps='if(gt(source_fps,0),source_fps,30)':start_time=0",
     `select=gte(t\\,selected_n*${secondsText(every)})`,
-    ...(await shownPicture(file, signal)),
-    `scale=w='min(iw,${maxEdge})':h='min(ih,${maxEdge})':force_original_aspect_ratio=decrease:force_divisible_by=2`,
+    ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
   const stream = pictureStream(await probe(file, signal))
@@ -116,8 +115,8 @@ export async function takeFrame(
 ): Promise<void> {
   const at = Math.max(0, atSeconds)
   const { args: input, options } = inputOf(file)
-  const shown = await shownPicture(file, signal)
-  const filters = [...shown, `scale=-2:'min(ih,${heightPx})'`, AS_JPEG].join()
+  const room = { width: Number.POSITIVE_INFINITY, height: heightPx }
+  const filters = [...(await shownPicture(file, signal, room)), AS_JPEG].join()
   const stream = pictureStream(await probe(file, signal))
   const take = (seek: number, partFile: string, ...only: string[]) => {
     const from = seek > 0 ? ['-ss', secondsText(seek)] : []

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -221,6 +222,18 @@ test('a film in HDR becomes a plain one, in its colours and those of the caption
   expect(green().right).toBeGreaterThan(0)
   const [red, middle, blue] = at(0.02, 0.9)
   expect([red > 245, Math.abs(middle - 163) < 12, blue < 32]).toEqual([true, true, true])
+})
+
+test('what a damaged video has lost is told', async () => {
+  const whole = await make('whole.mp4', ...picture('160x90', 4), '-bf', '0', '-movflags', '+faststart')
+  const damaged = join(dir, 'damaged.mp4')
+  const bytes = readFileSync(whole)
+  writeFileSync(damaged, bytes.subarray(0, bytes.length - 400))
+  expect(await exporting(damaged).start([caption])).toMatchObject({
+    ok: true,
+    skipped: [expect.stringMatching(/^\d\.\d s to 4\.0 s, where the video file is damaged$/)],
+  })
+  expect(await exporting(whole).start([])).not.toHaveProperty('skipped')
 })
 
 test('captions come and go where a screen recording stands still', async () => {

@@ -19,10 +19,10 @@ import { buildAss, type CaptionCue, parseLook } from '../media/captionTrack'
 import {
   type CaptionFiles,
   captionFilters,
-  drawablePicture,
   effectFilters,
   evenSides,
   matrixOf,
+  plainPicture,
   scaledEffects,
   transparentCaptions,
 } from '../media/drawnOverVideo'
@@ -112,7 +112,8 @@ export function createProjectExport(deps: ProjectExportDeps) {
       progress(1)
       const packs = [...new Set(effects.map(effect => effect.pack))]
       exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
-      return { ok: true, path }
+      const skipped = kind === 'mp4' ? await lostPart(facts, path, language) : []
+      return { ok: true, path, ...(skipped.length > 0 && { skipped }) }
     } catch (error) {
       return { ok: false, error: failureText(error, signal) }
     }
@@ -124,6 +125,20 @@ export function createProjectExport(deps: ProjectExportDeps) {
       exportProject(asString(id), kind, cues, zhOrEn(language), context)
 
   return { exportProject, runners: { 'project-mp4': runner('mp4'), 'project-fcp': runner('fcp') } }
+}
+
+const MOST_LOST = 0.5
+
+/** ffmpeg takes a damaged video for one that ends where it cannot read on. */
+async function lostPart({ picture }: VideoFacts, film: string, language: NamesLanguage): Promise<string[]> {
+  const { duration } = (await probe(film)).picture
+  if (duration > picture.duration - MOST_LOST) return []
+  const [from, to] = [duration, picture.duration].map(seconds => `${seconds.toFixed(1)} s`)
+  return [
+    language === 'zh'
+      ? `${from} 到 ${to}（视频文件这一段已损坏）`
+      : `${from} to ${to}, where the video file is damaged`,
+  ]
 }
 
 /** Null when any item is not valid: half an export would be worse than none. */
@@ -205,7 +220,9 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
   // A screen recording may hold a frame a second, and captions have to come and go between them.
   const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
   const shown = await shownPicture(video(), signal)
-  const picture = `[0:${facts.picture.stream}]${[...shown, ...drawablePicture(matrix, rate)].join()}`
+  // At a steady rate: captions move where the picture stands still, too.
+  const steady = [...shown, `fps=${rate}`, ...plainPicture(matrix)]
+  const picture = `[0:${facts.picture.stream}]${steady.join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
     : ''

@@ -3,6 +3,7 @@ import type { Handlers, PageId } from '../../bridge/contract'
 import type { FileDoor } from '../../shell/shell'
 import { isSavableText } from '../base/pageArguments'
 import { orReport, report } from '../base/report'
+import type { PlayerCopies } from '../media/playerCopies'
 import { videoMeta } from '../media/probe'
 import type { Projects } from './createProjects'
 import {
@@ -28,10 +29,11 @@ export type ProjectHandlerDeps = {
   pickFolder: (page: PageId, startDir: string) => Promise<string | undefined>
   /** Moves what was made from a picture and never saved to the trash, before its project is forgotten. */
   trashElements: (id: string) => Promise<void>
+  copies: PlayerCopies
 }
 
 export function projectHandlers(deps: ProjectHandlerDeps) {
-  const { projects, files } = deps
+  const { projects, files, copies } = deps
   return {
     localProjects: () => projects.localPaths(),
     importVideos(_page, hub, paths, pictures) {
@@ -43,9 +45,12 @@ export function projectHandlers(deps: ProjectHandlerDeps) {
       const video = isProjectId(id) ? projects.videoPathOf(id) : null
       return video ? videoMeta(video).catch(() => null) : null // no video after all
     },
+    playableVideo: (_page, id, fails) =>
+      isProjectId(id) ? copies.playable(id, { fails: fails === true }) : null,
     syncedResult: (_page, id) => (isProjectId(id) ? projects.syncedResult(id) : null),
     async forget(_page, id) {
       if (!isProjectId(id)) return
+      copies.stop(id)
       await deps.trashElements(id)
       await projects.forget(id)
     },

@@ -7,6 +7,7 @@ import { bytesResponse, fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
 import { reportUnless } from '../base/report'
 import type { ServerFile } from '../base/serverCall'
+import { PLAYER_COPY } from '../media/playerCopies'
 import type { KeptFrame } from './keptFrames'
 
 type Answer = RyAnswer | Promise<RyAnswer>
@@ -156,7 +157,8 @@ function localFiles(sources: RySources): Record<string, Find> {
     file(/^\d+$/.test(item) && workDir ? join(workDir(id), folder, stillName(Number(item))) : null)
 
   return {
-    media: id => file(videoPathOf?.(id)),
+    media: (id, item) =>
+      file(item === 'copy' && workDir ? join(workDir(id), PLAYER_COPY) : videoPathOf?.(id)),
     poster: async id => file(await keptFrame?.(id, 'poster.jpg', () => 0, 720)),
     strip: async (id, item) => {
       const index = Number(item)

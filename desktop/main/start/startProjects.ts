@@ -1,3 +1,4 @@
+import { createPlayerCopies } from '../media/playerCopies'
 import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createProjects } from '../projects/createProjects'
@@ -38,6 +39,10 @@ export function projectAnswers({ shell }: Services, projects: Projects) {
         return folder
       },
       trashElements: async () => {},
+      copies: createPlayerCopies({
+        ...projects,
+        tell: (project, video) => shell.bridge.push('playableVideoChanged', { project, video }),
+      }),
     }),
     ...projectFileHandlers(projects.folderOf, shell.files),
   }

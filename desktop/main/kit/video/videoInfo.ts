@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
-import { isRecord, type JsonRecord } from '../../../../shared/narrow'
+import type { JsonRecord } from '../../../../shared/narrow'
 import { ffprobePath, run } from '../../media/ffmpeg'
-import { probe } from '../../media/probe'
+import { probe, streamSeconds } from '../../media/probe'
 import { shownPicture } from '../../media/shownPicture'
 
 /** Frame n is the picture that a player shows n frame lengths after the start, whatever rate the file was written at. */
@@ -53,16 +53,9 @@ const OFF_BY_MOST = 3
 /** Phones and screen recorders leave out pictures when nothing moves: then the time tells how many frames there are. */
 function framesOf(stream: JsonRecord, fps: number, containerSeconds: number) {
   const packets = Number(stream.nb_read_packets) || 0
-  const seconds = Number(stream.duration) || secondsIn(stream.tags) || containerSeconds
+  const seconds = streamSeconds(stream) || containerSeconds
   const byTime = Math.round(seconds * fps)
   const before = Math.round(Math.max(0, Number(stream.start_time) || 0) * fps)
   const isSteady = byTime === 0 || Math.abs(packets - byTime) <= OFF_BY_MOST
   return { frames: Math.max(1, before + (isSteady ? packets : byTime)), isSteady }
-}
-
-/** Matroska files tell a stream's length in a tag: 00:00:20.020000000. */
-function secondsIn(tags: unknown): number {
-  const [, hours, minutes, seconds] =
-    /^(\d+):(\d+):([\d.]+)$/.exec(String(isRecord(tags) && tags.DURATION)) ?? []
-  return seconds ? Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) : 0
 }

@@ -19,6 +19,8 @@ export type FilmPane = {
   layers: string[]
   poster?: string
   overlay?: ReactNode
+  /** Why the film that belongs here is not to be seen yet; empty as long as that is not known. */
+  notice?: string
   /** Shown when no video is left and nothing lies over it. */
   empty?: string
   checker?: boolean
@@ -48,7 +50,7 @@ export function Pane(props: {
   const wrapper = useRef<HTMLDivElement>(null)
   const full = useFullScreen(wrapper, ratio)
   const press = useRef<{ x: number; time: number; dragging: boolean } | null>(null)
-  const hasVideo = pane.layers.length > 0
+  const hasVideo = pane.layers.length > 0 || pane.notice !== undefined
   const boxStyle: CSSProperties = {
     ...(pane.checker && FILM_CHECKER),
     ...(full ?? size),
@@ -122,6 +124,15 @@ export function Pane(props: {
           <span className="absolute inset-0 flex items-center justify-center p-4 text-center text-white/75">
             {pane.empty}
           </span>
+        )}
+        {pane.notice && (
+          <div
+            role="status"
+            data-ui-id="film-notice"
+            className="absolute inset-x-0 bottom-0 bg-black/70 px-3 py-2 text-center text-white text-xs"
+          >
+            {pane.notice}
+          </div>
         )}
         <CornerButton uiId={uiId} id={pane.id} place={place} full={full !== null} onClick={corner} />
       </div>

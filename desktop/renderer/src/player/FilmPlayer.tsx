@@ -5,6 +5,7 @@ import { ryAddress } from '../state/bridge'
 import { type FilmClock, useFilmClockState } from './clock'
 import { type FilmPane, Pane, type Place } from './FilmPane'
 import { BAR_GAP, filmLayout, PANE_GAP, type Size } from './filmLayout'
+import { isProjectFilm, useProjectFilm } from './projectFilm'
 import { Transport } from './Transport'
 
 const BAR_HEIGHT_UNTIL_MEASURED = 32
@@ -51,10 +52,18 @@ export function FilmPlayer(props: {
   const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
   const [maximizedId, setMaximizedId] = useState<string | null>(null)
 
-  const playing = panes.map(pane => ({ ...pane, layers: pane.layers.filter(src => !failed.has(src)) }))
+  const filmSrc = panes.flatMap(({ layers }) => layers).find(isProjectFilm)
+  const { film, address, notice, fail } = useProjectFilm(filmSrc, clock)
+  const isUnseen = filmSrc !== undefined && film !== null && address === null
+  const playing = panes.map(pane => ({
+    ...pane,
+    layers: pane.layers.flatMap(src => (src === filmSrc ? (address ?? []) : failed.has(src) ? [] : src)),
+    notice: isUnseen && pane.layers.includes(filmSrc) ? notice : undefined,
+  }))
   const leadSrc = playing.flatMap(({ layers }) => layers)[0]
   const leadPaneId = playing.find(({ layers }) => layers.length > 0)?.id
-  const playable = leadSrc !== undefined || panes.some(({ drawn }) => drawn)
+  // What lies over a film can be played without it.
+  const playable = leadSrc !== undefined || isUnseen || panes.some(({ drawn }) => drawn)
   const maximized = panes.length > 1 && panes.some(({ id }) => id === maximizedId) ? maximizedId : null
   const titled = panes.some(({ title }) => title !== undefined)
   const { shared, large, barWidth } = filmLayout({
@@ -66,6 +75,9 @@ export function FilmPlayer(props: {
     fit: tallest ? 'limited' : fit,
     maximized: maximized !== null,
   })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new video may not know its own length
+  useEffect(() => clock.setDuration(film?.duration ?? 0), [clock, film?.duration, leadSrc])
 
   useLayoutEffect(() => {
     const measure = () => {
@@ -147,8 +159,9 @@ export function FilmPlayer(props: {
                   clock={clock}
                   lead={pane.id === leadPaneId && index === 0}
                   sound={sound}
-                  onSize={onSize}
-                  onFailed={() => setFailed(now => new Set([...now, src]))}
+                  // A copy is smaller than the film.
+                  onSize={film?.width && src === address ? () => onSize?.(film.width, film.height) : onSize}
+                  onFailed={() => (src === address ? fail() : setFailed(now => new Set([...now, src])))}
                 />
               ))}
             </Pane>
@@ -187,14 +200,17 @@ function FilmVideo(props: {
   const video = useRef<HTMLVideoElement>(null)
   useEffect(() => clock.attach(video.current!, lead), [clock, lead])
   // A video that was loaded before it came to lead sends no event about its size any more.
-  const newestOnSize = useRef(onSize)
+  const newest = useRef({ onSize, onFailed })
   useLayoutEffect(() => {
-    newestOnSize.current = onSize
+    newest.current = { onSize, onFailed }
   })
   useEffect(() => {
     const element = video.current!
     const tellSize = () => {
-      if (lead && element.videoWidth > 0) newestOnSize.current?.(element.videoWidth, element.videoHeight)
+      const { videoWidth, videoHeight, readyState } = element
+      // Of a film whose picture it does not understand the browser plays the sound alone.
+      if (readyState > 0 && videoWidth === 0) newest.current.onFailed()
+      else if (lead && videoWidth > 0) newest.current.onSize?.(videoWidth, videoHeight)
     }
     tellSize()
     element.addEventListener('loadedmetadata', tellSize)

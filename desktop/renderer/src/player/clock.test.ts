@@ -160,6 +160,13 @@ test('a new lead goes on where the clock is, and its length counts', () => {
   expect(clock.duration).toBe(3)
 })
 
+test('a recording that does not know its length gets the one that is known', () => {
+  const clock = new FilmClock(30)
+  attach(clock, fakeVideo({ duration: Number.POSITIVE_INFINITY }), true)
+  clock.setDuration(5)
+  expect(clock.duration).toBe(5)
+})
+
 test('a refused start shows as paused', async () => {
   const clock = playing(fakeVideo({ refuses: true }))
   await Promise.resolve()

@@ -108,9 +108,9 @@ export class FilmClock {
 
   videos = (): Video[] => [...(this.lead ? [this.lead] : []), ...this.followers]
 
-  /** For a clock that no video leads. */
+  /** For a clock that no video leads, or one that does not know its own length, as browsers record them. */
   setDuration(seconds: number) {
-    if (this.lead || !(seconds > 0) || seconds === this.duration) return
+    if (Number.isFinite(this.lead?.duration) || !(seconds > 0) || seconds === this.duration) return
     this.duration = seconds
     this.notify()
   }

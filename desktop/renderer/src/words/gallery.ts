@@ -14,6 +14,9 @@ export const en = {
     maximize: 'Maximize',
     restore: 'Restore',
     progress: 'Progress',
+    preparing: (percent: number) =>
+      `This video can't play here as it is. Making a copy that can: ${percent}%`,
+    cannotShow: "This video can't be shown here. Everything else works with it.",
   },
   detail: {
     title: 'Details',
@@ -120,7 +123,6 @@ export const en = {
     downloadFirst: 'Download them first',
     removeBusy: "It's downloading or exporting. Try again when that's done.",
     liveFailed: "The live player can't open",
-    cannotLoad: (file: string) => `Can't load ${file}`,
     reload: 'Reload',
     viewSwitch: 'View',
     typeSwitch: 'Effect type',
@@ -207,6 +209,8 @@ export const zh: typeof en = {
     maximize: '放大',
     restore: '还原',
     progress: '进度',
+    preparing: (percent: number) => `这个视频无法直接在这里播放，正在制作可播放的副本：${percent}%`,
+    cannotShow: '这个视频无法在这里显示，其他功能不受影响。',
   },
   detail: {
     title: '详细信息',
@@ -308,7 +312,6 @@ export const zh: typeof en = {
     downloadFirst: '先下载才能用',
     removeBusy: '正在下载或导出，等它做完再试。',
     liveFailed: '实时播放器打不开',
-    cannotLoad: (file: string) => `无法加载 ${file}`,
     reload: '重新加载',
     viewSwitch: '看哪一面',
     typeSwitch: '特效类型',

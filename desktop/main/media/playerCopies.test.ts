@@ -1,0 +1,80 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { PlayableVideo } from '../../bridge/projects'
+import { ffmpegPath, run } from './ffmpeg'
+import { createPlayerCopies, PLAYER_COPY } from './playerCopies'
+import { probe } from './probe'
+
+const dir = mkdtempSync(join(tmpdir(), 'copies-'))
+afterAll(() => rmSync(dir, { recursive: true }))
+
+const make = async (name: string, ...args: string[]) => {
+  const file = join(dir, name)
+  await run(ffmpegPath(), ['-y', '-v', 'error', ...args, file])
+  return file
+}
+const picture = (seconds = 2, size = '1600x900') => [
+  '-f',
+  'lavfi',
+  '-i',
+  `testsrc2=d=${seconds}:s=${size}:r=25`,
+]
+
+/** The copies of one project with this video, and what its page hears. */
+function copiesOf(video: string | null) {
+  const workDir = mkdtempSync(join(dir, 'work-'))
+  const told: PlayableVideo[] = []
+  const copies = createPlayerCopies({
+    workDir: () => workDir,
+    videoPathOf: () => video,
+    tell: (_project, playable) => told.push(playable),
+  })
+  const ask = (fails = false) => copies.playable('p1', { fails })
+  const ended = () => expect.poll(() => told.at(-1)?.plays).toMatch(/copy|never/)
+  return { copies, ask, told, ended, copy: join(workDir, PLAYER_COPY) }
+}
+
+test('a video that the page cannot play gets one small copy', async () => {
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=2']
+  const { ask, told, ended, copy } = copiesOf(await make('film.mov', ...picture(), ...sound, '-c:v', 'mjpeg'))
+  const size = { duration: expect.closeTo(2, 1), width: 1600, height: 900 }
+  expect(await ask()).toEqual({ plays: 'itself', progress: 0, ...size })
+  expect(await Promise.all([ask(true), ask(true)])).toMatchObject([
+    { plays: 'not-yet' },
+    { plays: 'not-yet' },
+  ])
+  await ended()
+  expect(told.filter(({ plays }) => plays !== 'not-yet')).toEqual([{ plays: 'copy', progress: 1, ...size }])
+  expect(await probe(copy)).toMatchObject({
+    width: 1280,
+    height: 720,
+    picture: { codec: 'h264' },
+    sounds: ['aac'],
+  })
+  expect(await ask()).toMatchObject({ plays: 'copy' })
+})
+
+test('a video whose time begins late plays from 0, as everything counts it', async () => {
+  const whole = await make('whole.mp4', ...picture(2, '64x36'), '-pix_fmt', 'yuv420p')
+  const { ask, ended, copy } = copiesOf(
+    await make('late.mkv', '-i', whole, '-c', 'copy', '-output_ts_offset', '9'),
+  )
+  expect(await ask()).toMatchObject({ plays: 'not-yet', duration: expect.closeTo(2, 1) })
+  await ended()
+  expect(await probe(copy)).toMatchObject({ startSeconds: 0, duration: expect.closeTo(2, 1), width: 64 })
+})
+
+test('what cannot be read is said to be so, and a forgotten project gets no copy', async () => {
+  expect(await copiesOf(null).ask()).toBe(null)
+  const text = await make('sound.mp4', '-f', 'lavfi', '-i', 'sine=d=1')
+  expect(await copiesOf(text).ask()).toMatchObject({ plays: 'never' })
+
+  const { copies, ask, told, copy } = copiesOf(await make('long.mov', ...picture(20), '-c:v', 'mjpeg'))
+  await ask(true)
+  await expect.poll(() => told.length).toBeGreaterThan(0)
+  copies.stop('p1')
+  await expect.poll(() => existsSync(`${copy}.part`)).toBe(false)
+  expect(existsSync(copy)).toBe(false)
+})

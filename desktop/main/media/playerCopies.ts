@@ -1,0 +1,128 @@
+// Many videos play in no browser, or not as they are: phones record H.265 and HDR, editing programs write ProRes. The
+// player gets a small copy of them, made once and kept in the project's work folder.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PlayableVideo } from '../../bridge/projects'
+import { isCancelled } from '../base/cancelling'
+import { onVideo } from '../base/onVideo'
+import { report } from '../base/report'
+import { slots } from '../base/turns'
+import { wholeFile } from '../base/wholeFile'
+import { matrixOf, plainPicture } from './drawnOverVideo'
+import { ffmpegPath, progressOf, run } from './ffmpeg'
+import { LATE_START, probe, type VideoFacts } from './probe'
+import { pictureStream, shownPicture } from './shownPicture'
+
+export type PlayerCopyDeps = {
+  workDir: (projectId: string) => string
+  videoPathOf: (projectId: string) => string | null
+  tell: (project: string, video: PlayableVideo) => void
+}
+type Making = { progress: number; stop: AbortController }
+
+/** In the project's work folder. */
+export const PLAYER_COPY = 'player.mp4'
+const AT_ONCE = 2
+const LONGEST_EDGE = 1280
+
+export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDeps) {
+  const inTurn = slots(AT_ONCE)
+  const making = new Map<string, Making>()
+  const copyOf = (projectId: string) => join(workDir(projectId), PLAYER_COPY)
+
+  /** `fails`: the page has tried to play the video itself. */
+  async function playable(projectId: string, { fails }: { fails: boolean }): Promise<PlayableVideo | null> {
+    const video = videoPathOf(projectId)
+    if (!video) return null
+    const facts = await probe(video).catch(() => null)
+    if (!facts) return { plays: 'never', progress: 0, duration: 0, width: 0, height: 0 }
+    if (existsSync(copyOf(projectId))) return answer(facts, 'copy', 1)
+    const isOff = showsOtherwise(facts)
+    if (fails || isOff || facts.picture.hdr) void make(projectId, facts, { anew: fails })
+    // Until the copy is there, the colours of a film in HDR are near enough.
+    return answer(facts, fails || isOff ? 'not-yet' : 'itself', making.get(projectId)?.progress)
+  }
+
+  async function make(projectId: string, facts: VideoFacts, { anew }: { anew: boolean }) {
+    if (making.has(projectId)) return
+    const work: Making = { progress: 0, stop: new AbortController() }
+    const { signal } = work.stop
+    making.set(projectId, work)
+    const onProgress = (progress: number) => {
+      work.progress = progress
+      tell(projectId, answer(facts, 'not-yet', progress))
+    }
+    try {
+      await inTurn(
+        () =>
+          onVideo(
+            () => videoPathOf(projectId),
+            async video => {
+              const args = ['-y', '-loglevel', 'error', '-progress', 'pipe:1', '-i', video]
+              const written = [...args, ...(await copyArgs(video, facts, { anew })), '-f', 'mp4']
+              await wholeFile(copyOf(projectId), part => {
+                const background = { background: true }
+                return run(
+                  ffmpegPath(),
+                  [...written, part],
+                  signal,
+                  progressOf(facts.duration, onProgress),
+                  background,
+                )
+              })
+            },
+          ),
+        signal,
+      )
+      tell(projectId, answer(facts, 'copy', 1))
+    } catch (error) {
+      if (isCancelled(error)) return
+      report('A video could not be made playable', error)
+      tell(projectId, answer(facts, 'never'))
+    } finally {
+      making.delete(projectId)
+    }
+  }
+
+  return {
+    playable,
+    /** Before the project's files go. */
+    stop: (projectId: string) => making.get(projectId)?.stop.abort(),
+  }
+}
+const answer = (
+  { duration, width, height }: VideoFacts,
+  plays: PlayableVideo['plays'],
+  progress = 0,
+): PlayableVideo => ({ plays, progress, duration, width, height })
+
+export type PlayerCopies = ReturnType<typeof createPlayerCopies>
+
+/** Browsers count the time of a file from its 0, and of several videos in it they choose by rules of their own. */
+const showsOtherwise = ({ startSeconds, picture }: VideoFacts) =>
+  startSeconds >= LATE_START || !picture.isOnlyOne
+
+async function copyArgs(video: string, facts: VideoFacts, { anew }: { anew: boolean }): Promise<string[]> {
+  const { codec, pixelFormat, hdr } = facts.picture
+  const sound = ['-map', '0:a:0?', '-c:a', 'aac', '-b:a', '160k', '-ac', '2']
+  const streams = [...pictureStream(facts), ...sound, '-movflags', '+faststart']
+  const isPlain = /^(h264|vp9|av1)$/.test(codec) && pixelFormat === 'yuv420p' && !hdr
+  if (isPlain && !anew) return [...streams, '-c:v', 'copy']
+  const filters = [
+    ...(await shownPicture(video, undefined, { width: LONGEST_EDGE, height: LONGEST_EDGE })),
+    ...plainPicture(matrixOf(facts.picture)),
+  ]
+  // With a whole picture every half second, the player goes through the film as quickly as a hand moves.
+  const code = [
+    '-c:v',
+    'libx264',
+    '-preset',
+    'veryfast',
+    '-crf',
+    '21',
+    '-force_key_frames',
+    'expr:gte(t,n_forced/2)',
+  ]
+  return [...streams, '-vf', filters.join(), '-fps_mode', 'vfr', ...code]
+}
