@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { Controls } from './Controls'
+import { continueRender, delayRender } from './delayRender'
 import { createPlayhead, type PlayerRef } from './playhead'
 import { type Composition, Screen } from './Screen'
 
@@ -67,10 +68,19 @@ export function Player<Props extends object>({
       overlay={controls && <Controls playhead={playhead} frames={frames} fps={fps} />}
     >
       <Retry frame={frame} inputProps={inputProps}>
-        <Suspense>{drawing}</Suspense>
+        <Suspense fallback={<Awaited />}>{drawing}</Suspense>
       </Retry>
     </Screen>
   )
+}
+
+/** An effect that suspends shows nothing meanwhile, and holds up whoever draws it. */
+function Awaited() {
+  useLayoutEffect(() => {
+    const handle = delayRender('what the effect suspends for')
+    return () => continueRender(handle)
+  }, [])
+  return null
 }
 
 type Attempt = { frame: number; inputProps: unknown }

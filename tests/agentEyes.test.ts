@@ -14,6 +14,8 @@ import { videoMeta } from '../desktop/main/media/probe'
 import { type Fitted, fitLetters, type LetterAsk } from '../devserver/agent/fitLetters'
 import { ownFonts } from '../devserver/agent/fonts'
 import { pageCode } from '../devserver/agent/pageCode'
+import { createEffectBuild } from '../shared/node/effectBuild'
+import { repoDir } from '../tools/build'
 import { startOffscreenPages } from '../tools/offscreenPages'
 
 let dir: string
@@ -36,10 +38,11 @@ beforeAll(async () => {
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
   video = await openVideo(join(dir, 'v.mp4'), await videoMeta(join(dir, 'v.mp4')))
+  const script = `<script>${await createEffectBuild(repoDir).servedScript()}</script>`
   pages = await startOffscreenPages(() => ({
     status: 200,
     headers: { 'content-type': 'text/html' },
-    body: player,
+    body: player + script,
   }))
 })
 afterAll(async () => {
@@ -80,7 +83,7 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   const openStage = createStage(pages)
   const render = (input: object, beside: Video | null) =>
     renderEffect({
-      ...{ openStage, address: 'ry://gallery/x/live/index.html', effectDir, workDir: dir },
+      ...{ openStage, address: 'ry://gallery/x/live/index.html?export', effectDir, workDir: dir },
       ...{ input: { ...input }, video: beside },
     })
   const answer = await render({ times: [0.35, 1.5] }, video)

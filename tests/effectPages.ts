@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { exposeTemplate } from '../desktop/main/effects/library/exposeTemplate'
-import { browserFlags } from '../desktop/shell/chromium/browserFlags'
+import { browserFlags, PICTURE_FLAGS } from '../desktop/shell/chromium/browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from '../desktop/shell/chromium/devtools'
 import { findHeadlessBrowser } from '../desktop/shell/chromium/findBrowser'
 import { createEffectBuild } from '../shared/node/effectBuild'
@@ -29,7 +29,7 @@ const TYPES: Record<string, string> = {
 }
 
 export async function startEffectPages() {
-  const { followClock } = createEffectBuild(repoDir)
+  const { servedScript } = createEffectBuild(repoDir)
   const folders = new Map<string, string>()
   const pages = new Map<string, string>()
 
@@ -39,7 +39,7 @@ export async function startEffectPages() {
     const file = join(folders.get(id) ?? '', ...rest.map(decodeURIComponent))
     if (!folders.has(id) || !existsSync(file)) return null
     if (rest.join('/') === 'live/index.html') {
-      return `${readFileSync(file, 'utf8')}<script>${await followClock()}</script>`
+      return `${readFileSync(file, 'utf8')}<script>${await servedScript()}</script>`
     }
     return rest.join('/') === 'live/live.js' ? exposeTemplate(readFileSync(file, 'utf8')) : readFileSync(file)
   }
@@ -54,7 +54,7 @@ export async function startEffectPages() {
 
   const { program, flags } = findHeadlessBrowser()
   const profileDir = mkdtempSync(join(tmpdir(), 'effect-pages-'))
-  const browser = await startBrowser(program, [...browserFlags(profileDir), ...flags, '--hide-scrollbars'])
+  const browser = await startBrowser(program, [...browserFlags(profileDir), ...flags, ...PICTURE_FLAGS])
 
   return {
     /** From this address the pages are of another origin than from 127.0.0.1. */

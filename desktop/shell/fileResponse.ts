@@ -7,6 +7,15 @@ export const notFound: RyAnswer = {
   body: 'not found',
 }
 
+/** The path of a request as it was before it became part of an address. */
+export function decodedPath(path: string): string | null {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return null // no address that we made
+  }
+}
+
 /** A local file as the answer to a request, whole or the range that a player seeks in. */
 export function fileResponse(file: string, type: string, request: Pick<RyRequest, 'range'>): RyAnswer {
   const stats = statSync(file, { throwIfNoEntry: false })

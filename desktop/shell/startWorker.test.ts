@@ -1,23 +1,33 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { buildDir, repoDir } from '../../tools/build'
 import { startWorker } from './startWorker'
 
 let dir = ''
-beforeAll(() => {
-  dir = mkdtempSync(join(tmpdir(), 'worker-'))
+beforeAll(async () => {
+  mkdirSync(buildDir, { recursive: true })
+  dir = mkdtempSync(join(buildDir, 'test-worker-')) // packages are found from there
   writeFileSync(join(dir, 'package.json'), '{"type":"module"}')
-  writeFileSync(
-    join(dir, 'echo.js'),
-    `import { spawn } from 'node:child_process'
+  await build({
+    stdin: {
+      // Programs are started in the way of the core.
+      contents: `import { start } from './desktop/main/media/ffmpeg'
      process.on('message', message => {
        if (message === 'end') process.exit(7)
-       if (message === 'start') process.send(spawn('sleep', ['60']).pid)
+       if (message === 'start') process.send(start('sleep', ['600'], {}).child.pid)
        else process.send({ ...message, bytes: message.bytes.map(byte => byte + 1) })
      })`,
-  )
+      resolveDir: repoDir,
+    },
+    outfile: join(dir, 'echo.js'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    logLevel: 'error',
+  })
   writeFileSync(join(dir, 'short.js'), '')
 })
 afterAll(() => rmSync(dir, { recursive: true, force: true }))

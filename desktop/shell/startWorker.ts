@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { join } from 'node:path'
-import { endWithUs, OWN_GROUP } from '../../shared/node/endGroup'
+import { AS_WORKER, endWithUs, OWN_GROUP } from '../../shared/node/endGroup'
 import type { Worker, WorkerOptions } from './shell'
 
 /** A Node process of its own for one built entry of the core. In it, `process.send` and "message" are the channel. */
@@ -9,6 +9,7 @@ export function startWorker(builtDir: string, { name, entry }: WorkerOptions): W
     // Byte arrays stay byte arrays.
     serialization: 'advanced',
     ...OWN_GROUP,
+    env: { ...process.env, ...AS_WORKER },
     execArgv: [`--title=${name}`, '--enable-source-maps', '--import', LEAVE_WITH_CORE],
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   })

@@ -1,5 +1,5 @@
-// Added to every effect page that is served. The page that frames it leads the effect by the clock of its video, and
-// asks what lies under a click. Without a word from there nothing happens.
+// The page that frames an effect leads it by the clock of its video, and asks what lies under a click. Without a word
+// from there nothing happens.
 
 import { isPicking, type PickJob, queuePick } from './partPicker'
 import './playerPage'
@@ -22,4 +22,5 @@ function follow() {
   const frame = Math.min(frames - 1, Math.max(0, Math.floor(wantedSeconds * fps + 1e-6)))
   if (player.getCurrentFrame() !== frame) player.seekTo(frame)
 }
-requestAnimationFrame(follow)
+// Whoever draws the page to pictures steps the frames itself, and waits until the page asks for nothing more.
+if (!new URLSearchParams(location.search).has('export')) requestAnimationFrame(follow)

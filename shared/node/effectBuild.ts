@@ -144,13 +144,14 @@ export function createEffectBuild(appDir: string) {
   }
 
   let served: Promise<string> | undefined
-  /** The script that is added to every effect page on its way out: it follows a clock and picks parts. */
-  const followClock = () => {
-    served ??= bundlePage({ dir: filmDir, contents: "import './served/followClock'" })
+  /** The script that is added to every effect page on its way out, for whoever plays it or draws it to pictures. */
+  const servedScript = () => {
+    const contents = "import './served/followClock'; import './served/drawnPage'"
+    served ??= bundlePage({ dir: filmDir, contents })
     return served
   }
 
-  return { bringFonts, buildEffectFolder, bundlePage, followClock }
+  return { bringFonts, buildEffectFolder, bundlePage, servedScript }
 }
 
 const bundleOptions = (filmDir: string) =>

@@ -22,9 +22,9 @@ test('a group ends with our own process', async () => {
   const script = `
     import { spawn } from 'node:child_process'
     import { endWithUs, OWN_GROUP } from ${JSON.stringify(new URL('./endGroup.ts', import.meta.url).href)}
+    process.on('SIGTERM', () => process.exit(3)) // first: the program may have begun before the next line
     const child = spawn('sh', ['-c', 'sleep 1000 & echo begun; wait'], { stdio: 'inherit', ...OWN_GROUP })
     endWithUs(child)
-    process.on('SIGTERM', () => process.exit(3))
     setInterval(() => {}, 1000)`
   const args = ['--import', 'tsx', '--input-type=module', '-e', script]
   const core = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })

@@ -2,8 +2,15 @@ import { type ChildProcess, spawnSync } from 'node:child_process'
 import { win32 } from 'node:path'
 import { IS_WINDOWS, windowsDir } from './platform'
 
-/** Starts a program as the head of a group, so that it can be ended with everything that it started. */
-export const OWN_GROUP = { detached: !IS_WINDOWS }
+const IN_WORKER = 'LUMAQUILL_IN_WORKER'
+
+/**
+ * Starts a program as the head of a group, so that it can be ended with everything that it started. What a worker
+ * starts stays in the worker's own group, and ends with it.
+ */
+export const OWN_GROUP = { detached: !IS_WINDOWS && !process.env[IN_WORKER] }
+/** For the environment of workers. */
+export const AS_WORKER = { [IN_WORKER]: '1' }
 
 const groups = new Set<ChildProcess>()
 process.on('exit', () => {
@@ -34,6 +41,7 @@ function endGroup(child: ChildProcess) {
     if (status !== 0) child.kill('SIGKILL')
     return
   }
+  if (!OWN_GROUP.detached) return void child.kill('SIGKILL')
   try {
     process.kill(-child.pid, 'SIGKILL')
   } catch {

@@ -64,7 +64,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
   })
   const { find, findDir } = index
 
-  const { bringFonts, buildEffectFolder, bundlePage, followClock } = createEffectBuild(appDir)
+  const { bringFonts, buildEffectFolder, bundlePage, servedScript } = createEffectBuild(appDir)
   const builds = createBuilds({
     async buildEffectFolder(folder, id) {
       keepUnchanged(folder, bringFonts(folder))
@@ -89,7 +89,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     folderOf: projects.folderOf,
   })
   const list = createEffectListSending({ callServer: server.callServer, member })
-  const gallery = createGalleryResponse({ find, followClock })
+  const gallery = createGalleryResponse({ find, servedScript })
   const actions = createFolderActions({
     root,
     index,

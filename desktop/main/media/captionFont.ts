@@ -9,7 +9,7 @@ import { captionFamilies, SYSTEM, type System } from '../../../shared/node/platf
 import type { NamesLanguage } from '../../bridge/account'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { FontChoice, FontEntry, ProjectFonts } from '../../bridge/fonts'
-import { fileResponse, notFound } from '../../shell/fileResponse'
+import { decodedPath, fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyRequest, Shell } from '../../shell/shell'
 import { cloneFile } from '../base/cloneFiles'
 import { newPart } from '../base/hiddenParts'
@@ -102,7 +102,7 @@ export function createCaptionFonts({
   /** Files of the workspace's fonts, for the page that shows captions in them. */
   function fontResponse({ path, range }: Pick<RyRequest, 'path' | 'range'>): RyAnswer {
     const root = resolve(fontsDir())
-    const file = resolve(root, decoded(path.replace(/^\/+/, '')) ?? '')
+    const file = resolve(root, decodedPath(path.replace(/^\/+/, '')) ?? '')
     const type = FONT_TYPES[extname(file).toLowerCase()]
     if (!type || !file.startsWith(root + sep)) return notFound
     const answer = fileResponse(file, type, { range })
@@ -156,14 +156,6 @@ const FONT_TYPES: Record<string, string> = {
   '.ttf': 'font/ttf',
   '.ttc': 'font/collection',
   '.otc': 'font/collection',
-}
-
-function decoded(path: string): string | null {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return null // no address that we made
-  }
 }
 
 function workspaceEntry({ family, zh, files }: FontFamily, fontsDir: string): FontEntry {

@@ -23,6 +23,17 @@ export function browserFlags(profileDir: string): string[] {
   ]
 }
 
+/**
+ * For pages that are drawn to pictures. A browser paints in tiles, repaints only what it takes for changed, and shows a
+ * page while large pictures are still being decoded: all of that can be seen in a single frame.
+ */
+export const PICTURE_FLAGS = [
+  ...['--default-tile-width=2048', '--default-tile-height=2048'],
+  ...['--max-untiled-layer-width=2048', '--max-untiled-layer-height=2048'],
+  ...['--disable-partial-raster', '--disable-checker-imaging'],
+  ...['--hide-scrollbars', '--force-color-profile=srgb'],
+]
+
 function hasSmallSharedMemory(): boolean {
   if (process.platform !== 'linux') return false
   try {

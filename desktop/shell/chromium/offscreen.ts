@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { asString, type JsonRecord } from '../../../shared/narrow'
 import type { OffscreenOptions, OffscreenPage, PixelClip, RgbaImage, RyHandler } from '../shell'
-import { browserFlags } from './browserFlags'
+import { browserFlags, PICTURE_FLAGS } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findHeadlessBrowser, profileDirOf } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
@@ -45,9 +45,8 @@ export function createOffscreen(options: {
       ...browserFlags(profileDir),
       ...flags,
       `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
-      '--hide-scrollbars',
+      ...PICTURE_FLAGS,
       '--mute-audio',
-      '--force-color-profile=srgb',
       '--enable-blink-features=CanvasDrawElement',
       'about:blank',
     ])

@@ -10,8 +10,8 @@ import { type DevtoolsSession, evaluateIn } from './devtools'
 // to one way: its pictures are compared with each other.
 
 /** What is known of one address: whether it may draw itself, and when it has to prove it again. */
-export type Proof = { failed: boolean; pictures: number; nextAt: number }
-export const newProof = (): Proof => ({ failed: false, pictures: 0, nextAt: 1 })
+export type Proof = { failed: boolean; pictures: number; nextAt: number; first: Promise<unknown> | null }
+export const newProof = (): Proof => ({ failed: false, pictures: 0, nextAt: 1, first: null })
 
 type QuickCapture = {
   /** Null when this page has to be captured by screenshot. */
@@ -67,6 +67,15 @@ export function createQuickCapture(options: {
     return { width, height, data }
   }
 
+  async function prove(clip: PixelClip, picture: RgbaImage): Promise<RgbaImage> {
+    await release()
+    const reference = await screenshot(clip)
+    if (looksSame(picture, reference)) return picture
+    proof.failed = true
+    state = 'slow'
+    return reference
+  }
+
   return {
     async capture(clip) {
       if (state === 'new' && !proof.failed) await install()
@@ -77,14 +86,18 @@ export function createQuickCapture(options: {
       }
       if (state !== 'quick') return null
       const picture = await draw(clip)
-      if (picture && ++proof.pictures < proof.nextAt) return picture
+      if (!picture) {
+        await release()
+        return null
+      }
+      if (++proof.pictures < proof.nextAt) {
+        await proof.first // nothing leaves a page before it is known that it may
+        return proof.failed ? this.capture(clip) : picture
+      }
       proof.nextAt = proof.pictures * 4
-      await release()
-      const reference = await screenshot(clip)
-      if (picture && looksSame(picture, reference)) return picture
-      proof.failed = true
-      state = 'slow'
-      return reference
+      const proven = prove(clip, picture)
+      proof.first ??= proven
+      return proven
     },
     release,
     begin(next) {
@@ -143,6 +156,19 @@ const prepare = `async name => {
     socket.onerror = () => resolve(false)
   })
   if (!opened) return false
+
+  // The browser reckons how far an element reaches without the corners of stroked letters, and the canvas draws no
+  // further. An outline that nobody sees reaches beyond them.
+  const reach = document.createElement('style')
+  reach.textContent = ':where(canvas[layoutsubtree] :not(canvas, img, svg, svg *)) { outline: max(40px, 0.5em) solid rgb(0 0 0 / 0.001) }'
+  document.head.append(reach)
+
+  // All that layers of their own draw otherwise than a canvas does.
+  const layered = /preserve-3d|perspective|will-change|backface|position: ?(fixed|sticky)|3d\\(|translateZ|rotate[XY]|<(canvas|iframe|video|object|embed)/
+  const sheets = () => [...document.styleSheets].flatMap(sheet => {
+    if (sheet.ownerNode?.id === 'lumaquill-stage') return []
+    try { return [...sheet.cssRules].map(rule => rule.cssText) } catch { return [] }
+  })
 
   canvas.setAttribute('layoutsubtree', '')
   // Unset, not initial: the element goes on inheriting what it did.
@@ -206,8 +232,7 @@ const prepare = `async name => {
       canvas.remove()
     },
     async capture(x, y, width, height) {
-      // These are not drawn into a canvas, or only in part.
-      if (!root.isConnected || root.querySelector('iframe, video, object, embed')) return null
+      if (!root.isConnected || layered.test(root.innerHTML + sheets().join())) return null
       hold()
       const [wide, high] = [innerWidth * devicePixelRatio, innerHeight * devicePixelRatio].map(Math.round)
       if (canvas.width !== wide || canvas.height !== high) Object.assign(canvas, { width: wide, height: high })

@@ -36,7 +36,7 @@ export async function readyStage(
 /** Works with a stage that shows the effect's page, and closes it however the work ends. */
 export async function onStage<T>(
   openStage: OpenStage,
-  effect: Effect,
+  effect: Pick<Effect, 'id' | 'dir'>,
   size: Size,
   work: (stage: Stage) => Promise<T>,
 ): Promise<T> {

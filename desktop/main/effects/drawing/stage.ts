@@ -2,17 +2,13 @@
 
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
-import { type FontUse, type OffscreenPage, PageError, type RgbaImage, type Shell } from '../../../shell/shell'
+import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../../shell/shell'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
 const SHOW_MS = 20_000
 const CALL_MS = 60_000
 const NOT_READY = 'player not ready'
-
-/** Runs in a page: after it, whatever was asked of the page before is drawn. */
-export const SETTLE =
-  'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))))'
 
 /** Device pixels for each CSS pixel of the page. It stays what it was when the stage opened. */
 export const stageScale = (width: number, height: number) =>
@@ -56,17 +52,12 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
 
     async function pin() {
       const { root } = stageSize(size.width, size.height, scale)
-      const pinned = `(${pinRoot})(${root.width}, ${root.height})`
-      if (!(await evaluate(page, `${pinned} && ${SETTLE}.then(() => true)`))) throw new Error(NOT_READY)
+      const pinned = `window.__lqDrawn?.pin(${root.width}, ${root.height}).then(() => true)`
+      if (!(await evaluate(page, pinned))) throw new Error(NOT_READY) // no player page at all
     }
 
     /** Brings the frame onto the page. True when it looks just as the frame drawn last. */
-    async function seek(frame: number): Promise<boolean> {
-      const answer = await evaluate(page, `(${seekTo})(${frame}, () => ${SETTLE})`)
-      // An empty frame in place of one that could not be drawn would spoil a film without a word.
-      if (isRecord(answer)) throw new PageError(asString(answer.failure))
-      return answer === true
-    }
+    const seek = async (frame: number) => (await evaluate(page, `__lqDrawn.bring(${frame})`)) === true
 
     /** Answers one and the same picture for frames that look alike. */
     async function drawRgba(frame: number): Promise<RgbaImage> {
@@ -95,7 +86,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       async show(cue: Cue): Promise<PlayerInfo> {
         lastPicture = null
         const text = JSON.stringify(JSON.stringify(cue))
-        const shown = evaluate(page, `(${showCue})(${text}, ${SHOW_MS})`)
+        const shown = evaluate(page, `__lqDrawn.show(${text}, ${SHOW_MS})`)
         const info = await within(shown, SHOW_MS + 2000, NOT_READY)
         if (!isRecord(info)) throw new Error(NOT_READY)
         const { fps, frames, width, height } = info
@@ -131,7 +122,10 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
 
       /** Which fonts really drew the page's text. */
       async fonts(): Promise<StageFont[]> {
-        const [used, declared] = await Promise.all([page.fontsUsed(), evaluate(page, `(${declaredFonts})()`)])
+        const [used, declared] = await Promise.all([
+          page.fontsUsed(),
+          evaluate(page, '__lqDrawn.declaredFonts()'),
+        ])
         return stageFonts(used, declared)
       },
 
@@ -157,70 +151,6 @@ async function within<T>(work: Promise<T>, ms: number, failure: string): Promise
     clearTimeout(timer)
   }
 }
-
-// What runs in the page, as text: the core's bundler would rename what functions refer to.
-
-const pinRoot = `(width, height) => {
-  if (!document.getElementById('root')) return false // no player page at all
-  if (!('__lqFailure' in window)) {
-    window.__lqFailure = null
-    addEventListener('error', ({ error }) => { if (error) window.__lqFailure = error.message || String(error) })
-  }
-  const style = document.getElementById('lumaquill-stage') ?? document.createElement('style')
-  style.id = 'lumaquill-stage'
-  style.textContent =
-    'html, body { margin: 0 !important; overflow: hidden !important }' +
-    '#root { position: fixed !important; left: 0 !important; top: 0 !important;' +
-    ' width: ' + width + 'px !important; height: ' + height + 'px !important }'
-  document.head.append(style)
-  return true
-}`
-
-// An effect's page listens once it has settled after loading. A slow one hears it the next time.
-const showCue = `async (text, patienceMs) => {
-  const since = performance.now()
-  const isShown = () => window.__lq?.player?.current && JSON.stringify(window.__lq.cue) === text
-  for (let look = 0; look === 0 || !isShown(); look++) {
-    if (performance.now() - since > patienceMs) return null
-    if (look % 40 === 0) window.postMessage({ type: 'sceneforge-cue', cue: JSON.parse(text) }, '*')
-    await new Promise(done => setTimeout(done, look < 5 ? 4 : 50)) // most pages take it at once
-  }
-  const { fps, frames, width, height } = window.__lq
-  return { fps, frames, width, height }
-}`
-
-// A page whose whole markup is what it was looks as it did, unless something in it moves by itself. Effects stand
-// still for most of their time, and taking a picture costs twenty times as much as this comparison.
-const seekTo = `async (frame, settle) => {
-  const { current: player } = window.__lq.player
-  player.pause()
-  player.seekTo(frame)
-  await settle()
-  const ready = (window.__lqReady ??= new WeakSet())
-  const fresh = [...document.images].filter(image => !ready.has(image))
-  if (fresh.length > 0) {
-    const decoded = Promise.allSettled(fresh.map(image => image.decode()))
-    await Promise.race([decoded, new Promise(done => setTimeout(done, 2000))])
-    for (const image of fresh) ready.add(image)
-    await settle()
-  }
-  // The player keeps its frame empty when the effect's code throws.
-  const drawing = document.querySelector('.__remotion-player')
-  if (drawing?.childElementCount === 0 && window.__lqFailure) return { failure: window.__lqFailure }
-  window.__lqFailure = null
-  const alive = 'canvas:not([layoutsubtree]), video, iframe, object, embed, animate, animateTransform, animateMotion, set'
-  const moves = document.querySelector(alive) !== null || document.getAnimations().length > 0
-  const scrolled = [...document.body.querySelectorAll('*')].map(item => item.scrollTop + ' ' + item.scrollLeft)
-  const look = moves ? null : document.documentElement.outerHTML + scrolled
-  const same = look !== null && look === window.__lqLook
-  window.__lqLook = look
-  return same
-}`
-
-const declaredFonts = `() => ({
-  loaded: [...document.fonts].filter(face => face.status === 'loaded').map(face => face.family),
-  locals: window.__lqLocals ?? [],
-})`
 
 const unquoted = (name: string) => name.trim().replace(/^["']/, '').replace(/["']$/, '')
 

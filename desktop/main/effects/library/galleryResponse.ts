@@ -12,7 +12,8 @@ import { isInside } from '../../projects/projectFolders'
 import { exposeTemplate } from './exposeTemplate'
 import type { Effect } from './scanEffects'
 
-const TYPES: Record<string, string> = {
+/** What pages of effects load, by the ending of its file. */
+export const EFFECT_FILE_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.json': 'application/json',
@@ -26,8 +27,8 @@ const AREAS = ['live', 'public', 'preview']
 
 export function createGalleryResponse(deps: {
   find: (id: string) => Pick<Effect, 'dir'> | null
-  /** The script that lets a host lead the player by its clock. */
-  followClock: () => Promise<string>
+  /** The script that lets others lead the player, or draw it. */
+  servedScript: () => Promise<string>
 }) {
   const staged = new Map<string, string>()
   const exposed = fileMemo(file => exposeTemplate(readFileSync(file, 'utf8')))
@@ -35,7 +36,7 @@ export function createGalleryResponse(deps: {
   async function galleryResponse(request: Pick<RyRequest, 'path' | 'range'>): Promise<RyAnswer> {
     const parts = decoded(request.path)
     const [key = '', area = '', ...rest] = parts ?? []
-    const type = TYPES[extname(rest.at(-1) ?? '').toLowerCase()]
+    const type = EFFECT_FILE_TYPES[extname(rest.at(-1) ?? '').toLowerCase()]
     if (!AREAS.includes(area) || !type) return notFound
     const folder = staged.get(key) ?? deps.find(key)?.dir
     if (!folder) return notFound
@@ -59,7 +60,7 @@ export function createGalleryResponse(deps: {
     if (name === 'live.js') return exposed(file)
     if (name !== 'index.html') return null
     // Whatever id the page was built with: its fonts and pictures lie where it is served from.
-    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.followClock()}</script>`
+    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.servedScript()}</script>`
   }
 
   /** Serves a folder outside of the library under a key of its own. Answers how to end that. */

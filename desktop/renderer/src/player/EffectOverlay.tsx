@@ -55,6 +55,8 @@ export function EffectOverlay(
   } = props
   const { gallery } = useStrings()
   const [failure, setFailure] = useState<string | null>(null)
+  /** A font file that did not come: the effect plays on with a font of the system. */
+  const [unloaded, setUnloaded] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
   const load = `${address} ${reloads}`
@@ -94,7 +96,8 @@ export function EffectOverlay(
         }, DRAWN_MS)
       } else if (data.type === 'sceneforge-error' && clock && from === now.load) {
         const message = String(data.message)
-        if (!isHarmlessReport(message)) setFailure(message)
+        if (message.startsWith('font: ')) setUnloaded(message.split(': ')[1]!.split('/').at(-1)!)
+        else if (!isHarmlessReport(message)) setFailure(message)
       }
     }
     addEventListener('message', onMessage)
@@ -111,7 +114,10 @@ export function EffectOverlay(
   // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing but the clock
   useEffect(() => clock?.onTime(postTime), [clock])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a failure belongs to the page that reported it
-  useEffect(() => setFailure(null), [address])
+  useEffect(() => {
+    setFailure(null)
+    setUnloaded(null)
+  }, [address])
 
   return (
     <div
@@ -147,6 +153,14 @@ export function EffectOverlay(
           />
         ))}
       </div>
+      {unloaded !== null && (
+        <p
+          data-ui-id="gallery-live-font"
+          className="absolute bottom-2 left-2 z-2 wrap-anywhere max-w-[calc(100%-16px)] rounded-md bg-black/70 px-2 py-0.5 text-white text-xs"
+        >
+          {gallery.cannotLoad(unloaded)}
+        </p>
+      )}
       {failure !== null && (
         <FailureNotice
           message={failure}

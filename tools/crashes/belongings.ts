@@ -1,0 +1,64 @@
+// All that the member has, as a list that can be compared: what the screens show, and the files behind it.
+
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import type { Bridge } from '../../desktop/bridge/contract'
+import type { Project } from '../../desktop/bridge/projects'
+import type { DrivenPage } from '../drive'
+
+declare const lumaquill: Bridge
+
+/** By path below the projects root: what a file holds. What no screen shows stands under "unseen". */
+export type Belongings = Readonly<Record<string, string>>
+
+/** Built from the member's files, and built again when it is missing. */
+const MADE_ANEW = /^Effects\/.*\/(live|preview)\//
+
+export async function belongingsOf(page: DrivenPage): Promise<Belongings> {
+  const { root, shown, missing } = await page.evaluate(async () => {
+    const { json } = await lumaquill.api('GET', '/api/projects')
+    const local = await lumaquill.localProjects()
+    const listed = (json.projects as Project[]).map(({ id }) => id)
+    const ids = new Set([...listed, ...Object.keys(local).filter(id => local[id]!.pending)])
+    const effects = await lumaquill.galleryEffects('en')
+    return {
+      root: await lumaquill.projectsRoot(),
+      shown: [...[...ids].map(id => local[id]?.dir ?? ''), ...effects.map(({ folder }) => folder)],
+      missing: [...ids].filter(id => !local[id]?.exists),
+    }
+  })
+  const has: Record<string, string> = Object.fromEntries(missing.map(id => [`no video: ${id}`, '']))
+  for (const file of filesBelow(root)) {
+    const path = relative(root, file)
+    if (MADE_ANEW.test(path)) continue
+    const isSeen = path.split('/').length < 3 || shown.some(folder => file.startsWith(`${folder}/`))
+    has[isSeen ? path : `unseen: ${path}`] = whatIsIn(file)
+  }
+  return has
+}
+
+/** Hidden ones too: a leftover of gigabytes is no less of a loss for being out of sight. */
+const filesBelow = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap(entry => {
+    const path = join(folder, entry.name)
+    return entry.isDirectory() ? filesBelow(path) : [path]
+  })
+
+function whatIsIn(file: string): string {
+  if (file.endsWith('/project.json')) {
+    // An id is made up anew for each project.
+    const { id, ...meta } = JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
+    return JSON.stringify(meta)
+  }
+  return `${statSync(file).size} bytes, ${createHash('sha1').update(readFileSync(file)).digest('hex')}`
+}
+
+/** What one has and the other has not, or has otherwise. Empty when they are equal. */
+export function differences(expected: Belongings, found: Belongings): string[] {
+  const paths = [...new Set([...Object.keys(expected), ...Object.keys(found)])].sort()
+  return paths.flatMap(path => {
+    if (expected[path] === found[path]) return []
+    return `${path}: ${found[path] ?? 'missing'}${path in expected && path in found ? `, not ${expected[path]}` : ''}`
+  })
+}

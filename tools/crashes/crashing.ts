@@ -1,0 +1,140 @@
+// Ends the core in the middle of its writes, starts it again, and compares all that the member had.
+
+import { execFileSync } from 'node:child_process'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import type { Bridge } from '../../desktop/bridge/contract'
+import { withServer } from '../../devserver/testServer'
+import { repoDir } from '../build'
+import { placeDemoEffects } from '../demoEffects'
+import { type DrivenApp, freshHome, startApp } from '../drive'
+import { signedInEnvironment } from '../signedIn'
+import { type Belongings, belongingsOf, differences } from './belongings'
+import { kinds } from './writes'
+
+declare const lumaquill: Bridge
+
+/** Right before a change of a file, or amid it. */
+export type ExactMoment = { moment: string; isHalf: boolean }
+/** When the core ends: exactly there, or some time after the write began. */
+export type Moment = ExactMoment | { afterMs: number }
+
+export class Loss extends Error {
+  constructor(differences: string[]) {
+    super(`The member has neither what was there before nor what was to come:\n${differences.join('\n')}`)
+  }
+}
+
+const SETTLE_MS = 60_000
+
+/** Gives the road a member with a few projects and an effect, whose core can be ended at any moment. */
+export async function withCrashes(road: (crashes: Crashes) => Promise<void>) {
+  await withServer(async server => {
+    const home = freshHome()
+    const crashes = await startCrashing(home, signedInEnvironment(server))
+    try {
+      await road(crashes)
+    } finally {
+      await crashes.close()
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    }
+  })
+}
+export type Crashes = Awaited<ReturnType<typeof startCrashing>>
+
+async function startCrashing(home: string, env: Record<string, string>) {
+  const orderFile = join(home, 'order.json')
+  const notesFile = join(home, 'notes')
+  const start = () =>
+    startApp({
+      home,
+      env: {
+        ...env,
+        NODE_OPTIONS: `--import ${pathToFileURL(join(repoDir, 'tools/crashes/stopCore.mjs'))}`,
+        LUMAQUILL_CRASH_ORDER: orderFile,
+      },
+    })
+  let app: DrivenApp = await start()
+  let turn = 0
+  const film = join(home, 'Beach.mp4')
+  drawFilm(film)
+  await fill(app, home).catch(async error => {
+    await app.close()
+    throw error
+  })
+
+  /** Waits until the member has one of these. */
+  async function settled(...allowed: Belongings[]) {
+    const end = Date.now() + SETTLE_MS
+    for (;;) {
+      const has = await belongingsOf(app.page)
+      const wrong = allowed
+        .map(expected => differences(expected, has))
+        .sort((a, b) => a.length - b.length)[0]!
+      if (wrong.length === 0) return
+      if (Date.now() > end) throw new Loss(wrong)
+      await wait(100)
+    }
+  }
+
+  async function begin(kind: string, order: object | null) {
+    const had = await belongingsOf(app.page)
+    const write = kinds[kind]!.begin({ page: app.page, had, film, turn: ++turn })
+    rmSync(notesFile, { force: true })
+    if (order) writeFileSync(orderFile, JSON.stringify({ id: turn, notes: notesFile, ...order }))
+    const done = write.act().then(() => settled(write.after))
+    return { had, after: write.after, done }
+  }
+
+  return {
+    /** Lets a write come to its end, and answers the moments at which it could have been cut short. */
+    async momentsOf(kind: string): Promise<ExactMoment[]> {
+      await (await begin(kind, {})).done
+      rmSync(orderFile)
+      const noted = readFileSync(notesFile, 'utf8').trim().split('\n')
+      return noted.flatMap(line => {
+        const { moment, canBeHalf } = JSON.parse(line) as { moment: string; canBeHalf: boolean }
+        return [{ moment, isHalf: false }, ...(canBeHalf ? [{ moment, isHalf: true }] : [])]
+      })
+    },
+    /** Fails with a `Loss`. Answers whether the write was still under way when the core ended. */
+    async crash(kind: string, at: Moment): Promise<boolean> {
+      const { had, after, done } = await begin(kind, 'moment' in at ? at : null)
+      const isOver = 'afterMs' in at ? Promise.race([wait(at.afterMs), done]) : done
+      const isCut = await Promise.race([
+        app.exited.then(() => true),
+        isOver.then(
+          () => false,
+          () => true,
+        ),
+      ])
+      rmSync(orderFile, { force: true })
+      await app.kill()
+      app = await start()
+      await settled(had, after)
+      return isCut
+    },
+    close: () => app.close(),
+  }
+}
+
+const drawFilm = (file: string) =>
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=d=1:s=160x90:r=10', file])
+
+async function fill({ page }: DrivenApp, home: string) {
+  await page.waitFor(`document.querySelector('[data-ui-id="places"]') !== null`, 'the signed-in page')
+  const films = ['Sea', 'Town'].map(name => join(home, `${name}.mp4`))
+  for (const film of films) drawFilm(film)
+  const [, ...others] = placeDemoEffects(await page.evaluate(() => lumaquill.projectsRoot()))
+  for (const folder of others) rmSync(folder, { recursive: true })
+  await page.evaluate(films => lumaquill.importVideos('get', films), films)
+  await page.waitFor(async () => {
+    const [effect] = await lumaquill.galleryEffects('en')
+    const projects = Object.values(await lumaquill.localProjects())
+    return (
+      effect?.stills.length && projects.every(({ dir, fileName, pending }) => dir && fileName && !pending)
+    )
+  }, 'the first projects and effects')
+}
