@@ -30,8 +30,10 @@ test('a dropped video becomes a project, its effects are found, and the chosen o
     await page.click('seg-extract')
     await page.waitFor(`document.querySelector('[data-ui-id="project-start"]') === null`, 'the result')
     await page.click('project-view-doc')
+    await page.waitFor(`document.querySelector('[data-selected]') !== null`, 'the selected document')
+    await page.press('Enter')
     const written = await page.waitFor<string>(
-      `document.querySelector('[data-ui-id="project-doc"]')?.value`,
+      `document.querySelector('[data-ui-id="project-doc-text"]')?.value`,
       'the first document',
     )
     expect(written).toContain('![Original video](source/My%20clip.mp4)')

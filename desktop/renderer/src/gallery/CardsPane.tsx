@@ -14,6 +14,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
+import { type Point, PointerMenu, pointOf } from '../components/ui/pointerMenu'
 import { Segmented } from '../components/ui/segmented'
 import { useFlip } from '../lib/motion'
 import { type ChatChip, useStore } from '../state/appState'
@@ -21,7 +22,7 @@ import { bridge } from '../state/bridge'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
 import type { GalleryTab } from './cardParts'
-import { AddToChatItem, type Point, PointerMenu, pointOf } from './chatMenu'
+import { AddToChatItem } from './chatMenu'
 import { EffectCard, EffectRow } from './EffectCard'
 import { folderOf, trashEffects } from './effectActions'
 import { downloadFailure } from './failureWords'

@@ -2,8 +2,8 @@
 import { act, type MouseEvent } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { DropdownMenuItem } from '../components/ui/dropdownMenu'
+import { PointerMenu } from '../components/ui/pointerMenu'
 import { control, fakeBridge, press, pressKey, show } from '../state/testPage'
-import { PointerMenu } from './chatMenu'
 import { cardsIn, useCardPicking } from './useCardPicking'
 import { withUndo } from './withUndo'
 

@@ -5,8 +5,7 @@ import type { Project } from '../../../bridge/projects'
 import { getState, setState } from '../state/appState'
 import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { DropAnywhere } from './DropAnywhere'
-import { DocEditor } from './folder/DocEditor'
-import { revisionOf } from './folder/folderEntries'
+import { DocView } from './folder/DocView'
 import { ProjectName } from './ProjectHeader'
 
 const project = { id: 'a', name: 'Trip' } as Project
@@ -55,20 +54,22 @@ test('a text that is refused, or changed by somebody else meanwhile, is never lo
     file = text
   }
   fakeBridge({ projectFileText: async () => file })
-  const editor = (revision: string) => <DocEditor dir="a" path="a.md" revision={revision} onSave={onSave} />
-  const field = () => control('project-doc') as HTMLTextAreaElement
+  const editor = (modifiedAt: number) => (
+    <DocView dir="a" path="a.md" instance="a/a.md" modifiedAt={modifiedAt} video={null} onSave={onSave} />
+  )
+  const field = () => control('project-doc-text') as HTMLTextAreaElement
   const later = () => act(async () => vi.advanceTimersByTimeAsync(600))
-  const render = await show(editor('1'))
+  const render = await show(editor(1))
   await type(field(), 'Mine')
   await later()
   expect([field().value, file]).toEqual(['Mine', 'Old'])
   await render(null)
-  await render(editor('1'))
+  await render(editor(1))
   expect(field().value).toBe('Mine')
 
   accepts = true
   file = 'Theirs'
-  await render(editor('2'))
+  await render(editor(2))
   await type(field(), 'Mine too')
   await later()
   expect([field().value, file]).toEqual(['Mine too', 'Theirs'])
@@ -76,20 +77,6 @@ test('a text that is refused, or changed by somebody else meanwhile, is never lo
   expect(file).toBe('Mine too')
   expect(document.querySelector('[role=alert]')).toBeNull()
   vi.useRealTimers()
-})
-
-test('a revision tells files that only grew', () => {
-  const file = (size: number) => ({
-    name: 'a',
-    path: 'b/a',
-    isDirectory: false as const,
-    size,
-    modifiedAt: 1,
-  })
-  const folder = (size: number) => [
-    { name: 'b', path: 'b', isDirectory: true as const, modifiedAt: 1, children: [file(size)] },
-  ]
-  expect(revisionOf(folder(1))).not.toBe(revisionOf(folder(2)))
 })
 
 const dragOver = (target: EventTarget, ...types: (string | null)[]) =>

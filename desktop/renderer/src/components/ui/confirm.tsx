@@ -10,6 +10,7 @@ export type ConfirmAsk = {
   /** The words of the confirming button. */
   ok: string
   uiId?: string
+  okUiId?: string
 }
 type Question = ConfirmAsk & { answer: (confirmed: boolean) => void }
 
@@ -67,7 +68,11 @@ export function ConfirmHost() {
           <Button ref={cancel} variant="ghost" data-ui-id={`${uiId}-cancel`} onClick={() => answer(false)}>
             {t.gallery.infoCancel}
           </Button>
-          <Button variant="destructive" data-ui-id={`${uiId}-ok`} onClick={() => answer(true)}>
+          <Button
+            variant="destructive"
+            data-ui-id={question.okUiId ?? `${uiId}-ok`}
+            onClick={() => answer(true)}
+          >
             {question.ok}
           </Button>
         </div>

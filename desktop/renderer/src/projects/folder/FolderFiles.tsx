@@ -1,105 +1,130 @@
-// A plain view of a folder: its document, to write in, and its files, to open and show. It stands here until the
-// folder browser does, and takes what that takes.
-import { File, Folder, FolderSearch } from 'lucide-react'
-import type { DragEvent } from 'react'
+// The files of a project: browsed, opened here or elsewhere, and each with its menu.
+import { useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../../kits/cn'
-import { Button } from '../../components/ui/button'
-import { bridge, ryAddress } from '../../state/bridge'
+import { nextCopyFileName } from '../../../../../kits/folder/copyNames'
+import { type FolderEntry, folderChildren, folderParent } from '../../../../../kits/folder/entries'
+import { confirmAsk } from '../../components/ui/confirm'
+import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
-import { holdsFiles } from '../list/drops'
-import { DocEditor } from './DocEditor'
-import type { ShownEntry } from './folderEntries'
+import { DocView } from './DocView'
+import { FileView, opensElsewhere } from './FileView'
+import { FolderExplorer } from './FolderExplorer'
+import { filled } from './folderWords'
+import type { ItemActions } from './ItemMenu'
+import { RenameFileDialog } from './RenameFileDialog'
 
 export type FolderFilesProps = {
   /** The project's id. */
   dir: string
   name: string
-  entries: ShownEntry[]
-  revision: string
+  entries: readonly FolderEntry[]
   /** The folder's own document. */
   current: string
   /** What the member may not rename, copy or delete. */
-  ownFiles: string[]
+  ownFiles: readonly string[]
   location: string
+  root: string | null
+  /** The project whose video documents may show. */
+  video: string | null
   className?: string
   /** Fails when the text could not be saved. */
   onSaveDoc: (path: string, text: string) => Promise<void>
-  onAddFiles: (files: File[], folder: string) => Promise<void>
-  onDuplicateFile: (path: string, name: string) => Promise<void>
-  onRenameFile: (path: string, name: string) => Promise<void>
-  onDeleteFile: (path: string) => Promise<void>
+  onAddFiles: (files: File[], folder: string) => void
+  onDuplicateFile: (path: string, name: string) => void
+  onRenameFile: (path: string, name: string) => void
+  onDeleteFile: (path: string) => void
 }
 
 export function FolderFiles(props: FolderFilesProps) {
-  const { dir, entries, revision, current, className, onSaveDoc, onAddFiles } = props
-  function onDragOver(event: DragEvent) {
-    if (holdsFiles(event.dataTransfer)) event.preventDefault()
-  }
-  function onDrop(event: DragEvent) {
-    if (!holdsFiles(event.dataTransfer)) return
-    event.preventDefault()
-    void onAddFiles([...event.dataTransfer.files], '')
-  }
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: files can also be put into the folder itself
-    <div
-      onDragOver={onDragOver}
-      onDrop={onDrop}
-      className={cn('@container flex min-h-0 flex-col', className)}
-    >
-      <div className="@max-[560px]:flex @max-[560px]:flex-col grid min-h-0 flex-1 grid-cols-[1fr_260px] divide-x">
-        <DocEditor key={current} dir={dir} path={current} revision={revision} onSave={onSaveDoc} />
-        <ul className="min-h-0 overflow-y-auto p-2">
-          <Entries dir={dir} entries={entries.filter(({ path }) => path !== current)} depth={0} />
-        </ul>
-      </div>
-    </div>
-  )
-}
+  const { dir, name, entries, current, ownFiles, location, root, video, className } = props
+  const { folder: t, folderFailed } = useStrings()
+  const [opened, setOpened] = useState<string | null>(null)
+  const [renamed, setRenamed] = useState<FolderEntry | null>(null)
 
-function Entries({ dir, entries, depth }: { dir: string; entries: ShownEntry[]; depth: number }) {
-  const { folder, folderFailed } = useStrings()
-  async function open(path: string, how: 'open' | 'show') {
-    if (!(await bridge().openProjectFile(dir, path, how))) toast.error(folderFailed.open)
+  async function openOutside(path: string) {
+    if (!(await bridge().openProjectFile(dir, path, 'open'))) toast.error(folderFailed.open)
   }
-  return entries.map(entry => (
-    <li key={entry.path}>
-      <div className="group flex h-8 items-center rounded-md hover:bg-accent">
-        <button
-          type="button"
-          title={folder.openFile}
-          onClick={() => open(entry.path, 'open')}
-          style={{ paddingLeft: 8 + depth * 16 }}
-          className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
-        >
-          <EntryIcon entry={entry} />
-          <span className="truncate">{entry.name}</span>
-        </button>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={folder.reveal}
-          title={folder.reveal}
-          onClick={() => open(entry.path, 'show')}
-          className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
-        >
-          <FolderSearch />
-        </Button>
-      </div>
-      {entry.children && (
-        <ul>
-          <Entries dir={dir} entries={entry.children} depth={depth + 1} />
-        </ul>
+  const reveal = (path: string) =>
+    path ? bridge().openProjectFile(dir, path, 'show') : bridge().revealProject(dir)
+  const open = (path: string) => (opensElsewhere(path) ? void openOutside(path) : setOpened(path))
+  /** A file that gets another name, or none, is not open any more. */
+  const closeIf = (path: string) => setOpened(now => (now === path ? null : now))
+
+  async function remove({ path, name, isDirectory }: FolderEntry) {
+    const isSure = await confirmAsk({
+      title: filled(t.deleteTitle, { name }),
+      body: isDirectory ? t.deleteFolderHint : t.deleteHint,
+      ok: t.delete,
+      uiId: 'folder-files-delete',
+      okUiId: 'folder-files-delete-confirm',
+    })
+    if (!isSure) return
+    closeIf(path)
+    props.onDeleteFile(path)
+  }
+
+  function actionsOf(entry: FolderEntry): ItemActions {
+    const { path, name, isDirectory } = entry
+    const isOwn = path === current || ownFiles.includes(path) || path.startsWith('source/')
+    const siblings = () => (folderChildren(entries, folderParent(path)) ?? []).map(other => other.name)
+    return {
+      ...(!isDirectory && { openHere: () => open(path), open: () => void openOutside(path) }),
+      reveal: () => void reveal(path),
+      ...(!isOwn && {
+        rename: () => setRenamed(entry),
+        duplicate: () => props.onDuplicateFile(path, nextCopyFileName(name, isDirectory, siblings())),
+        delete: () => void remove(entry),
+      }),
+    }
+  }
+
+  return (
+    <div className={cn('flex min-h-0 flex-col', className)}>
+      <FolderExplorer
+        name={name}
+        entries={entries}
+        current={current}
+        location={location}
+        root={root}
+        // It keeps its place and its selection behind an opened file.
+        className={opened === null ? undefined : 'hidden'}
+        onOpen={entry => open(entry.path)}
+        onAddFiles={props.onAddFiles}
+        onReveal={path => void reveal(path)}
+        actionsOf={actionsOf}
+      />
+      {opened !== null && (
+        <FileView
+          name={name}
+          entries={entries}
+          path={opened}
+          onBack={() => setOpened(null)}
+          onOpen={open}
+          actionsOf={actionsOf}
+          doc={({ path, modifiedAt }) => (
+            <DocView
+              key={path}
+              dir={dir}
+              path={path}
+              instance={`${name}/${path}`}
+              modifiedAt={modifiedAt ?? 0}
+              video={video}
+              onSave={props.onSaveDoc}
+            />
+          )}
+        />
       )}
-    </li>
-  ))
-}
-
-function EntryIcon({ entry }: { entry: ShownEntry }) {
-  if (entry.isDirectory) return <Folder className="size-4 shrink-0 text-brand" />
-  if (!entry.thumbnail) return <File className="size-4 shrink-0 text-muted-foreground" />
-  return (
-    <img src={ryAddress(entry.thumbnail)} alt="" className="size-4 shrink-0 rounded-[3px] object-cover" />
+      {renamed && (
+        <RenameFileDialog
+          name={renamed.name}
+          onClose={() => setRenamed(null)}
+          onSubmit={next => {
+            closeIf(renamed.path)
+            props.onRenameFile(renamed.path, next)
+          }}
+        />
+      )}
+    </div>
   )
 }

@@ -1,5 +1,5 @@
 // The project's folder, as it is on this computer.
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import type { FolderListing } from '../../../../bridge/projectFiles'
 import type { Project } from '../../../../bridge/projects'
@@ -8,7 +8,7 @@ import { projectItem, useProjectLocal } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
 import { useProjectStrings } from '../list/runFailure'
 import { FolderFiles } from './FolderFiles'
-import { entriesOf, revisionOf } from './folderEntries'
+import { entriesOf } from './folderEntries'
 
 export const ProjectDoc = ({ project }: { project: Project }) => (
   <ProjectFolder key={project.id} project={project} />
@@ -18,8 +18,9 @@ function ProjectFolder({ project }: { project: Project }) {
   const { id } = project
   const { folderFailed } = useStrings()
   const t = useProjectStrings(project)
-  const { dir } = useProjectLocal(id)
+  const { dir, here } = useProjectLocal(id)
   const { listing, read } = useListing(id)
+  const entries = useMemo(() => entriesOf(id, listing?.entries ?? []), [id, listing])
 
   /** The listing may have changed however the work on it ended. */
   async function change(work: () => Promise<string | null>) {
@@ -41,11 +42,12 @@ function ProjectFolder({ project }: { project: Project }) {
         <FolderFiles
           dir={id}
           name={listing.name}
-          entries={entriesOf(id, listing.entries)}
-          revision={revisionOf(listing.entries)}
+          entries={entries}
           current={listing.doc}
           ownFiles={listing.locked}
           location="project-files"
+          root={dir ?? null}
+          video={here ? id : null}
           className="min-h-0 flex-1"
           onSaveDoc={async (path, text) => {
             const saved = await bridge()

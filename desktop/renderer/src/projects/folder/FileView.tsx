@@ -1,0 +1,179 @@
+// One file of the folder, opened.
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import {
+  type FolderEntry,
+  fileKind,
+  findFolderEntry,
+  folderChildren,
+  folderExtension,
+  folderKind,
+  folderParent,
+} from '../../../../../kits/folder/entries'
+import { folderSorted, readSort } from '../../../../../kits/folder/order'
+import { Button } from '../../components/ui/button'
+import { ryAddress } from '../../state/bridge'
+import { useStrings } from '../../words/useStrings'
+import { ContentState, Elsewhere } from './fileStates'
+import { filled } from './folderWords'
+import { type ItemActions, MoreMenu } from './ItemMenu'
+
+/** Files that are opened in their own application at once. */
+export const opensElsewhere = (name: string) => ['word', 'slides'].includes(fileKind(name))
+
+export function FileView(props: {
+  name: string
+  entries: readonly FolderEntry[]
+  path: string
+  onBack: () => void
+  onOpen: (path: string) => void
+  actionsOf: (entry: FolderEntry) => ItemActions
+  /** The document in its editor. */
+  doc: (entry: FolderEntry) => ReactNode
+}) {
+  const { name, entries, path, onBack, onOpen, actionsOf, doc } = props
+  const t = useStrings().folder
+  const entry = findFolderEntry(entries, path)
+  return (
+    <div
+      data-ai-location="folderFilesFile"
+      data-ai-instance={`${name}/${path}`}
+      className="flex min-h-0 flex-1 flex-col"
+    >
+      <div className="flex h-10 shrink-0 items-center gap-1 border-b px-2">
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          data-ui-id="folder-files-back"
+          aria-label={t.backToFiles}
+          title={t.backToFiles}
+          onClick={onBack}
+        >
+          <ChevronLeft />
+        </Button>
+        <span data-ui-id="folder-files-name" title={path} className="truncate">
+          {path}
+        </span>
+        {entry?.note && (
+          <span data-ui-id="folder-files-note" title={entry.note} className="truncate text-muted-foreground">
+            {entry.note}
+          </span>
+        )}
+        {entry && (
+          <MoreMenu
+            entry={entry}
+            actionsOf={file => ({ ...actionsOf(file), openHere: undefined })}
+            className="ml-auto"
+          />
+        )}
+      </div>
+      {entry ? (
+        <Content entry={entry} entries={entries} onOpen={onOpen} open={actionsOf(entry).open} doc={doc} />
+      ) : (
+        <ContentState className="m-3 flex-1" title={filled(t.missing, { name: path })} />
+      )}
+    </div>
+  )
+}
+
+function Content(props: {
+  entry: FolderEntry
+  entries: readonly FolderEntry[]
+  onOpen: (path: string) => void
+  open?: () => void
+  doc: (entry: FolderEntry) => ReactNode
+}) {
+  const { entry, entries, onOpen, open, doc } = props
+  switch (folderKind(entry)) {
+    case 'image':
+      return <Picture entry={entry} entries={entries} onOpen={onOpen} />
+    case 'video':
+      return (
+        // biome-ignore lint/a11y/useMediaCaption: the member's own video comes as it is
+        <video
+          key={entry.path}
+          controls
+          data-ui-id="folder-files-video"
+          src={ryAddress(entry.url!)}
+          className="m-auto min-h-0 max-w-full flex-1 p-3"
+        />
+      )
+    case 'markdown':
+      return doc(entry)
+    case 'folder':
+    case 'file':
+      return <Elsewhere name={entry.name} onOpen={open!} />
+  }
+}
+
+function Picture({
+  entry,
+  entries,
+  onOpen,
+}: Pick<Parameters<typeof Content>[0], 'entry' | 'entries' | 'onOpen'>) {
+  const t = useStrings().folder
+  const area = useRef<HTMLDivElement>(null)
+  const siblings = imageSiblings(entries, entry.path)
+  const index = siblings.findIndex(({ path }) => path === entry.path)
+  const steps = [
+    {
+      at: index - 1,
+      key: 'ArrowLeft',
+      id: 'previous',
+      label: t.previousImage,
+      icon: <ChevronLeft />,
+      side: 'left-3',
+    },
+    {
+      at: index + 1,
+      key: 'ArrowRight',
+      id: 'next',
+      label: t.nextImage,
+      icon: <ChevronRight />,
+      side: 'right-3',
+    },
+  ].filter(({ at }) => siblings[at])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each picture takes the keys anew
+  useEffect(() => area.current!.focus({ preventScroll: true }), [entry.path])
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons beside the picture do the same
+    <div
+      ref={area}
+      tabIndex={-1}
+      onKeyDown={event => {
+        const step = steps.find(({ key }) => key === event.key)
+        if (step) onOpen(siblings[step.at]!.path)
+      }}
+      className="relative flex min-h-0 flex-1 items-center justify-center p-3 outline-none"
+    >
+      <img
+        data-ui-id="folder-files-image"
+        src={ryAddress(entry.url!)}
+        alt={entry.name}
+        className="max-h-full max-w-full object-contain"
+      />
+      {steps.map(({ at, id, label, icon, side }) => (
+        <Button
+          key={id}
+          variant="secondary"
+          size="icon"
+          data-ui-id={`folder-files-${id}`}
+          aria-label={label}
+          title={label}
+          onClick={() => onOpen(siblings[at]!.path)}
+          className={`absolute top-1/2 -translate-y-1/2 rounded-full ${side}`}
+        >
+          {icon}
+        </Button>
+      ))}
+    </div>
+  )
+}
+
+/** The pictures of one folder, as the explorer has them in order. */
+export const imageSiblings = (entries: readonly FolderEntry[], path: string) =>
+  folderSorted(
+    (folderChildren(entries, folderParent(path)) ?? []).filter(entry => folderKind(entry) === 'image'),
+    readSort(),
+    entry => folderExtension(entry.name),
+  )

@@ -1,0 +1,48 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
+
+/** Rows are drawn in steps of this many, and so many beyond both edges: scrolling draws anew only now and then. */
+const STEP = 16
+
+/** The rows that a long list has to draw: only those near the part in sight. */
+export function useVisibleRows(
+  box: RefObject<HTMLElement | null>,
+  {
+    count,
+    rowPx,
+    shown,
+  }: { count: number; rowPx: number /** Is scrolled into sight when it changes. */; shown: number },
+) {
+  const [firstStep, setFirstStep] = useState(0)
+  const [steps, setSteps] = useState(4)
+
+  useEffect(() => {
+    const list = box.current!
+    const follow = () => {
+      setFirstStep(Math.floor(list.scrollTop / rowPx / STEP))
+      setSteps(Math.ceil(list.clientHeight / rowPx / STEP) + 1)
+    }
+    follow()
+    const observer = new ResizeObserver(follow)
+    observer.observe(list)
+    list.addEventListener('scroll', follow, { passive: true })
+    return () => {
+      observer.disconnect()
+      list.removeEventListener('scroll', follow)
+    }
+  }, [box, rowPx])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a row that moves elsewhere is not followed
+  useLayoutEffect(() => {
+    const list = box.current!
+    if (shown < 0) return
+    const top = shown * rowPx
+    // The head of a list covers one row's height.
+    if (top < list.scrollTop) list.scrollTop = top
+    else if (top + 2 * rowPx > list.scrollTop + list.clientHeight)
+      list.scrollTop = top + 2 * rowPx - list.clientHeight
+  }, [shown < 0 ? -1 : shown])
+
+  const first = Math.max(0, Math.min((firstStep - 1) * STEP, count - 1))
+  const end = Math.min(count, (firstStep + steps + 1) * STEP)
+  return { first, end, beforePx: first * rowPx, afterPx: Math.max(0, count - end) * rowPx }
+}
