@@ -5,8 +5,6 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { withSignedInApp } from '../tools/signedIn'
 
-const seconds = (time: string) => Number(/:([\d.]+)/.exec(time)![1])
-
 test('a video that the browser does not understand plays all the same, and one without a length shows it', () =>
   withSignedInApp(async ({ page, userDataDir }) => {
     const draw = (name: string, ...code: string[]) => {
@@ -19,19 +17,17 @@ test('a video that the browser does not understand plays all the same, and one w
       await page.click('hub-get')
       await page.drop('project-import', [file])
     }
-    const time = () => page.text('project-video-time')
-    const picture = `document.querySelector('[data-ui-id="project-video-pane-video"] video')?.videoWidth > 0`
-
-    // With its sound alone it would play on before a black picture.
-    await open(draw('Camera.mov', '-c:v', 'mjpeg'))
-    await page.waitFor(picture, 'the picture of a video that the browser does not understand')
-    expect(await time()).toMatch(/ \/ 0:04/)
-    await page.click('project-video-toggle')
-    await page.waitFor(`document.querySelector('video').currentTime > 0.5`, 'playing')
-    expect(seconds(await time())).toBeGreaterThan(0)
+    const video = `document.querySelector('[data-ui-id="project-video-pane-video"] video')`
+    const time = `document.querySelector('[data-ui-id="project-video-time"]')?.textContent`
 
     await open(draw('Recording.webm', '-c:v', 'libvpx', '-live', '1'))
-    await page.waitFor(`${picture} && document.querySelector('video').duration === Infinity`, 'the recording')
-    expect(await time()).toBe('0:00.00 / 0:04.01')
+    await page.waitFor(`/ 0:04/.test(${time})`, 'its length')
+
+    // The browser would play its sound alone, before a black picture.
+    await open(draw('Camera.mov', '-c:v', 'mjpeg'))
+    await page.waitFor(`${video}?.src.endsWith('/copy') && ${video}.videoWidth > 0`, 'its picture')
+    await page.click('project-video-toggle')
+    await page.waitFor(`${video}.currentTime > 0.5`, 'playing')
+    expect(await page.evaluate(time)).toMatch(/^0:0[^0]|^0:00\.[^0]/)
     expect(page.errors).toEqual([])
   }))

@@ -48,8 +48,8 @@ test('a video that begins late is as long as it plays', async () => {
   const whole = await make('whole.mp4', ...picture(2))
   for (const name of ['late.mkv', 'late.mp4']) {
     const late = await make(name, '-i', whole, '-c', 'copy', '-output_ts_offset', '10')
-    const seconds = { duration: expect.closeTo(2, 1), startSeconds: expect.closeTo(10, 1) }
-    expect(await probe(late)).toMatchObject(seconds)
+    const duration = expect.closeTo(2, 1)
+    expect(await probe(late)).toMatchObject({ duration, picture: { duration }, startSeconds: 10 })
   }
 })
 

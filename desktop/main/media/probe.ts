@@ -77,7 +77,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
     picture: {
       stream,
       isOnlyOne: pictures.length === 1,
-      duration: streamSeconds(picture) || duration,
+      duration: Math.min(duration, streamSeconds(picture) || duration),
       codec: String(picture.codec_name),
       pixelFormat: String(picture.pix_fmt),
       matrix: matrixOf(picture, down),

@@ -31,6 +31,10 @@ function fakeVideo({ duration = 10, seekable = true, refuses = false } = {}) {
       this.seeking = false
       events.dispatchEvent(new Event('seeked'))
     },
+    learnDuration(seconds: number) {
+      this.duration = seconds
+      events.dispatchEvent(new Event('durationchange'))
+    },
     moveTo(time: number) {
       position = Math.min(time, duration)
     },
@@ -162,9 +166,12 @@ test('a new lead goes on where the clock is, and its length counts', () => {
 
 test('a recording that does not know its length gets the one that is known', () => {
   const clock = new FilmClock(30)
-  attach(clock, fakeVideo({ duration: Number.POSITIVE_INFINITY }), true)
+  const recording = fakeVideo({ duration: Number.POSITIVE_INFINITY })
+  attach(clock, recording, true)
   clock.setDuration(5)
   expect(clock.duration).toBe(5)
+  recording.learnDuration(5.02) // once it is loaded to its end
+  expect(clock.duration).toBe(5.02)
 })
 
 test('a refused start shows as paused', async () => {

@@ -94,7 +94,7 @@ export class FilmClock {
       }
       this.wake()
     }
-    const events = ['loadedmetadata', 'seeked', 'ended']
+    const events = ['loadedmetadata', 'durationchange', 'seeked', 'ended']
     for (const event of events) video.addEventListener(event, onChange)
     onChange()
     return () => {

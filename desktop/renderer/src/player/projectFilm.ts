@@ -10,6 +10,8 @@ import type { FilmClock } from './clock'
 type Film = PlayableVideo | null | undefined
 
 const UNKNOWN = { progress: 0, duration: 0, width: 0, height: 0 }
+/** The length of a long recording may have to be found first. */
+const PATIENCE_MS = 500
 
 const PROJECT_FILM = /^ry:\/\/media\/([\w-]+)$/
 export const isProjectFilm = (src: string) => PROJECT_FILM.test(src)
@@ -17,22 +19,31 @@ export const isProjectFilm = (src: string) => PROJECT_FILM.test(src)
 export function useProjectFilm(src: string | undefined, clock: FilmClock) {
   const id = src && PROJECT_FILM.exec(src)?.[1]
   const [film, setFilm] = useState<Film>()
+  const [failedId, setFailedId] = useState<string>()
+  const fails = id === failedId
   const words = useStrings().film
 
   useEffect(() => {
     if (!id) return
     setFilm(undefined)
-    const stopAsking = ask(id, { fails: false }, setFilm)
-    const stopListening = bridge().onPlayableVideoChanged(({ project, video }) => {
+    const { playableVideo, onPlayableVideoChanged } = bridge()
+    let live = true
+    const answer = (film: Film) => live && setFilm(film)
+    playableVideo(id, fails).then(answer, () => answer({ ...UNKNOWN, plays: fails ? 'never' : 'itself' }))
+    const tryItself = () => setFilm(now => (now === undefined ? { ...UNKNOWN, plays: 'itself' } : now))
+    const timer = fails ? undefined : setTimeout(tryItself, PATIENCE_MS)
+
+    const stopListening = onPlayableVideoChanged(({ project, video }) => {
       // A film is not torn away from who watches it: the better copy is there when it is opened the next time.
       const isFree = (now: Film) => now?.plays === 'not-yet' || (video.plays === 'copy' && !clock.playing)
       if (project === id) setFilm(now => (isFree(now) ? video : now))
     })
     return () => {
-      stopAsking()
+      live = false
+      clearTimeout(timer)
       stopListening()
     }
-  }, [id, clock])
+  }, [id, fails, clock])
 
   return {
     film,
@@ -41,10 +52,8 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
     notice: noticeOf(film, words),
     /** The page could not play the address. */
     fail() {
-      if (!id || !film) return
-      if (film.plays === 'copy') return setFilm({ ...film, plays: 'never' })
-      setFilm({ ...film, plays: 'not-yet', progress: 0 })
-      ask(id, { fails: true }, setFilm)
+      if (film?.plays === 'copy') setFilm({ ...film, plays: 'never' })
+      else setFailedId(id)
     },
   }
 }
@@ -52,15 +61,4 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
 function noticeOf(film: Film, words: Strings['film']): string {
   if (film?.plays === 'never') return words.cannotShow
   return film?.plays === 'not-yet' ? words.preparing(Math.round(film.progress * 100)) : ''
-}
-
-function ask(id: string, { fails }: { fails: boolean }, answer: (film: Film) => void) {
-  let live = true
-  bridge()
-    .playableVideo(id, fails)
-    .then(film => live && answer(film))
-    .catch(() => live && answer({ ...UNKNOWN, plays: fails ? 'never' : 'itself' }))
-  return () => {
-    live = false
-  }
 }
