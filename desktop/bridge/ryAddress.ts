@@ -3,10 +3,10 @@
 //
 //   ry://gallery/0a1b2c3d4e/live/index.html  →  http://<place>.gallery-<token>.localhost/0a1b2c3d4e/live/index.html
 //
-// The token proves that the address came from the application. Each host has its own, made from the run's secret,
-// because an effect's page knows its own address and must not be able to work out the others. The place, made from
-// the first part of the path, gives every effect an origin of its own, and lets more than six videos load at once:
-// browsers open no more connections to one host.
+// The token proves that the address came from the application. Each host has its own, made from the run's secret, and
+// in the gallery each effect: its page knows its own address and must not be able to work out any other. The place,
+// made from the first part of the path, lets more than six videos load at once: browsers open no more connections to
+// one host.
 
 export type RyPlaces = {
   secret: string
@@ -16,18 +16,28 @@ export type RyPlaces = {
 
 export function createRyAddress({ secret, port }: RyPlaces): (address: string) => string {
   const tokens = new Map<string, string>()
+  function tokenOf(room: string): string {
+    const token = tokens.get(room) ?? ryToken(secret, room)
+    tokens.set(room, token)
+    return token
+  }
   return address => {
     const [, host, rest = ''] = /^ry:\/\/([^/?#]+)(.*)$/is.exec(address) ?? []
     if (!host) return address
     const name = host.toLowerCase()
-    const token = tokens.get(name) ?? ryToken(secret, name)
-    tokens.set(name, token)
-    const [firstPart = ''] = rest.replace(/^\//, '').split(/[/?#]/)
-    return `http://${placeOf(firstPart)}.${name}-${token}.localhost${port}${rest.startsWith('/') ? '' : '/'}${rest}`
+    const path = rest.startsWith('/') ? rest : `/${rest}`
+    const token = tokenOf(roomOf(name, path))
+    return `http://${placeOf(firstPart(path))}.${name}-${token}.localhost${port}${path}`
   }
 }
 
-export const ryToken = (secret: string, host: string) => sha256(`${secret}/${host}`).slice(0, 24)
+/** What shares one token: a whole host, or one effect of the gallery. */
+export const roomOf = (host: string, path: string) =>
+  host === 'gallery' ? `${host}/${firstPart(path)}` : host
+
+export const ryToken = (secret: string, room: string) => sha256(`${secret}/${room}`).slice(0, 24)
+
+const firstPart = (path: string) => path.split(/[/?#]/, 2)[1] ?? ''
 
 function placeOf(text: string): string {
   let hash = 0x811c9dc5

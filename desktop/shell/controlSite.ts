@@ -12,7 +12,7 @@ export function createControlSite(options: {
   key: string
   onStart: (args: string[]) => JsonRecord
   driver: ((tell: (event: JsonRecord) => void) => Driver) | null
-}): (host: string) => Site | undefined {
+}): (url: URL) => Site | undefined {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
 
   const site: Site = {
@@ -32,7 +32,7 @@ export function createControlSite(options: {
       sockets.handleUpgrade(request, socket, head, client => serveDriver(client, driver))
     },
   }
-  return host => (host === '127.0.0.1' ? site : undefined)
+  return url => (url.hostname === '127.0.0.1' ? site : undefined)
 }
 
 function serveDriver(

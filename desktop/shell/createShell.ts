@@ -105,7 +105,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     const offscreen = createOffscreen({ userDataDir, port, ry, serve })
 
     const { hostname } = new URL(windows.origin)
-    loopback.addSite(host => (host === hostname ? pageSite.site : undefined))
+    loopback.addSite(url => (url.hostname === hostname ? pageSite.site : undefined))
     loopback.addSite(ry.siteOf)
     const session = windows.sessionOf
     const hasPage = () => pages.all().length > 0

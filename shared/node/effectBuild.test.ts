@@ -6,10 +6,11 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -17,7 +18,8 @@ import { adaptedPage, forExport } from '../exportMode'
 import { SPEC } from '../playerPage'
 import { createEffectBuild } from './effectBuild'
 
-const { buildEffectFolder, bundlePage } = createEffectBuild(fileURLToPath(new URL('../..', import.meta.url)))
+const appDir = fileURLToPath(new URL('../..', import.meta.url))
+const { buildEffectFolder, bundlePage } = createEffectBuild(appDir)
 
 let parent: string
 let folder: string
@@ -31,6 +33,12 @@ afterEach(() => rmSync(parent, { recursive: true }))
 function put(path: string, text: string) {
   mkdirSync(join(folder, path, '..'), { recursive: true })
   writeFileSync(join(folder, path), text)
+}
+/** The target counts from the folder around the effect's. */
+function link(path: string, target: string) {
+  mkdirSync(join(folder, path, '..'), { recursive: true })
+  rmSync(join(folder, path), { force: true })
+  symlinkSync(resolve(parent, target), join(folder, path))
 }
 const modifiedMs = (path: string) => statSync(join(folder, path)).mtimeMs
 const PAGE = '// LQ_EXPORT\nimport "./Effect"\nimport "remotion"\nimport "@remotion/player"\n'
@@ -67,6 +75,69 @@ test('errors tell the file, the place and the line', async () => {
     expect.stringMatching(/^src\/Effect.tsx:2:9 No matching export in .* for import "Video"\n {4}import/),
   ])
   expect(existsSync(join(folder, 'live'))).toBe(false)
+})
+
+const SECRET = 'hunter2'
+const extending = (path: string) => ({ 'tsconfig.json': JSON.stringify({ extends: path }) })
+const mapping = { 'tsconfig.json': '{"compilerOptions":{"paths":{"@/*":["../outside/*"]}}}' }
+type Attempt = { code: string; files?: Record<string, string>; links?: Record<string, string> }
+
+test.each<Attempt>([
+  { code: 'import a from "../../outside/diary.txt"; console.log(a)' },
+  { code: 'import a from "../../outside/diary.txt" with { type: "bytes" }; console.log(a)' },
+  { code: 'import a from "../../outside/diary.txt" with { type: "json" }; console.log(a)' },
+  { code: 'import a from "../../outside/keys.json"; console.log(a)' },
+  { code: 'try { console.log(require("../../outside/keys.json")) } catch {}' },
+  { code: 'import("../../outside/" + location.hash + ".json").then(console.log)' },
+  { code: 'console.log(require("../../outside/" + location.hash))' },
+  { code: 'import a from "@/diary.txt"; console.log(a)', files: mapping },
+  { code: 'console.log(<a />)', files: extending('../outside/diary.txt') },
+  { code: 'import "./a.css"', files: { 'src/a.css': '@import "../../outside/diary.txt"' } },
+  { code: 'import a from "../../outside"; console.log(a)' }, // its package.json is read on the way
+  { code: 'import a from "./a.txt"; console.log(a)', links: { 'src/a.txt': 'outside/diary.txt' } },
+  { code: 'import a from "./a/keys.json"; console.log(a)', links: { 'src/a': 'outside' } },
+  { code: 'import a from "./a"; console.log(a)', links: { 'src/a/package.json': 'outside/diary.txt' } },
+  { code: '', links: { 'src/Live.tsx': 'outside/diary.txt' } },
+])('an effect cannot read a file outside of its folder: $code $files $links', async attempt => {
+  const { code, files = {}, links = {} } = attempt
+  put('../outside/diary.txt', `${SECRET} = my diary // LQ_EXPORT`)
+  put('../outside/keys.json', `{"key":"${SECRET}"}`)
+  put('../outside/package.json', `"${SECRET}" {`)
+  put('src/Live.tsx', `${PAGE}${code}`)
+  put('src/Effect.tsx', '')
+  for (const [path, text] of Object.entries(files)) put(path, text)
+  for (const [path, target] of Object.entries(links)) link(path, target)
+  const { ok, errors } = await buildEffectFolder(folder, 'x')
+  expect([ok, existsSync(join(folder, 'live'))]).toEqual([false, false])
+  expect(errors.join()).toMatch(/lies outside/)
+  expect(errors.join()).not.toContain(SECRET)
+})
+
+test('a build writes into its own folder only', async () => {
+  put('src/Live.tsx', PAGE)
+  put('src/Effect.tsx', '')
+  put('../outside/index.html', 'kept')
+  link('live', 'outside')
+  await expect(buildEffectFolder(folder, 'x')).rejects.toThrow('live is a link that leads out of its folder')
+  rmSync(join(folder, 'live'))
+  link('live/live.js.part', 'outside/index.html')
+  expect((await buildEffectFolder(folder, 'x')).ok).toBe(true)
+  expect(readFileSync(join(parent, 'outside', 'index.html'), 'utf8')).toBe('kept')
+})
+
+test('folders behind links are what they lead to', async () => {
+  put('src/Live.tsx', `${PAGE}import a from "./a.json"; console.log(a)`)
+  put('src/Effect.tsx', '')
+  put('data/a.json', '["own"]')
+  link('src/a.json', 'Effect/data/a.json')
+  link('../app', appDir)
+  link('../Effects', '.')
+  const linked = createEffectBuild(join(parent, 'app'))
+  expect(await linked.buildEffectFolder(join(parent, 'Effects', 'Effect'), 'x')).toEqual({
+    ok: true,
+    errors: [],
+  })
+  expect(readFileSync(join(folder, 'live/live.js'), 'utf8')).toContain('"own"')
 })
 
 test('fonts that the template asks for are brought, the member’s own stay', async () => {

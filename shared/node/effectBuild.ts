@@ -5,14 +5,13 @@ import {
   constants,
   copyFileSync,
   existsSync,
-  mkdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, sep } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BuildOptions, Message, Metafile, Plugin } from 'esbuild'
 import { PLAYER_VERSION } from '../effectFormat'
@@ -21,6 +20,7 @@ import { asList, isRecord, messageOf } from '../narrow'
 import { livePage } from '../playerPage'
 import { packageDir, unpacked } from './platform'
 import { readRecord } from './readEffectFile'
+import { leadsInto, makeInside, realPath } from './realPlace'
 
 export type BuildAnswer = { ok: boolean; errors: string[] }
 
@@ -42,6 +42,7 @@ export function createEffectBuild(appDir: string) {
   const fontsDir = unpacked(join(appDir, 'shared', 'fonts'))
   const filmDir = unpacked(join(appDir, 'film'))
   const options = bundleOptions(filmDir)
+  const readerOf = (folder: string) => createReader(folder, [filmDir, ...options.nodePaths])
 
   /**
    * Brings the fonts that the template asks for and the application has, and answers their paths. A file the effect
@@ -59,9 +60,9 @@ export function createEffectBuild(appDir: string) {
       .flatMap(path => {
         const target = `public/${path}`
         if (typeof path !== 'string' || existsSync(join(folder, target))) return []
-        makeFolders(folder, dirname(target))
+        makeInside(folder, dirname(target))
         const source = join(fontsDir, path.replace(/^fonts\//, ''))
-        copyFileSync(source, join(folder, target), constants.COPYFILE_FICLONE)
+        copyFileSync(source, join(folder, target), constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL)
         return target
       })
   }
@@ -77,11 +78,13 @@ export function createEffectBuild(appDir: string) {
     const startedMs = Date.now() + 1
     await wait(FILE_CLOCK_LAG_MS)
     bringFonts(folder)
+    // The bundler names files by their real path.
+    const root = realPath(folder)
+    const reader = readerOf(root)
+    if (!reader.mayRead(liveSource)) return failed(`src/Live.tsx: ${OUTSIDE}`)
     const page = adaptedPage(readFileSync(liveSource, 'utf8'))
     if (!page.ok) return failed(page.error)
 
-    // The bundler names files by their real path.
-    const root = realpathSync(folder)
     const { build } = await import('esbuild')
     let bundle: { outputFiles: { path: string; contents: Uint8Array }[]; metafile: Metafile }
     try {
@@ -97,9 +100,10 @@ export function createEffectBuild(appDir: string) {
         outfile: join(root, 'live', 'live.js'),
         write: false,
         metafile: true,
+        plugins: [reader.plugin],
       })
     } catch (error) {
-      return { ok: false, errors: buildErrors(error, root) }
+      return { ok: false, errors: reader.errorsOf(error) }
     }
     const script = bundle.outputFiles.find(file => file.path.endsWith('.js'))?.contents
     if (!script) return failed('esbuild wrote no live.js')
@@ -113,10 +117,11 @@ export function createEffectBuild(appDir: string) {
       inputs: [...new Set(['src/Live.tsx', ...inputs])].sort(),
     }
     const version = createHash('sha256').update(script).digest('hex').slice(0, 12)
-    makeFolders(folder, 'live')
+    const liveDir = makeInside(folder, 'live')
     const put = (name: string, data: string | Uint8Array, modifiedMs?: number) => {
-      const file = join(folder, 'live', name)
-      writeFileSync(`${file}.part`, data)
+      const file = join(liveDir, name)
+      rmSync(`${file}.part`, { force: true }) // it may be a link, and what it leads to would be written over
+      writeFileSync(`${file}.part`, data, { flag: 'wx' })
       if (modifiedMs) utimesSync(`${file}.part`, modifiedMs / 1000, modifiedMs / 1000)
       renameSync(`${file}.part`, file)
     }
@@ -128,18 +133,20 @@ export function createEffectBuild(appDir: string) {
 
   /** Bundles a page given as text, for those who show effects in pages of their own. */
   async function bundlePage({ dir, contents, virtual = {} }: PageSource): Promise<string> {
+    const root = realPath(dir)
+    const reader = readerOf(root)
     const { build } = await import('esbuild')
     try {
       const { outputFiles } = await build({
         ...options,
-        stdin: { contents, resolveDir: dir, sourcefile: 'page.tsx', loader: 'tsx' },
-        absWorkingDir: dir,
+        stdin: { contents, resolveDir: root, sourcefile: 'page.tsx', loader: 'tsx' },
+        absWorkingDir: root,
         write: false,
-        plugins: [virtualFiles(dir, virtual)],
+        plugins: [virtualFiles(root, virtual), reader.plugin],
       })
       return outputFiles[0]!.text
     } catch (cause) {
-      throw new Error(buildErrors(cause, dir).join('\n'), { cause })
+      throw new Error(reader.errorsOf(cause).join('\n'), { cause })
     }
   }
 
@@ -186,23 +193,39 @@ const virtualFiles = (dir: string, files: Record<string, string>): Plugin => ({
   },
 })
 
-/** The bundler's complaints as texts that tell where to look. */
-export function buildErrors(error: unknown, folder: string): string[] {
-  const messages = isRecord(error) ? (asList(error.errors) as Message[]) : []
-  if (messages.length === 0) return [messageOf(error)]
-  return messages.map(({ text, location }) => {
-    if (!location) return text
-    const file = location.file.replace(folder + sep, '')
-    const source = location.lineText ? `\n    ${location.lineText}` : ''
-    return `${file}:${location.line}:${location.column} ${text}${source}`
-  })
-}
+const OUTSIDE = "this file lies outside of the effect's folder"
 
-// Fails when the effect folder is gone: one that was renamed or trashed during its build must not come back.
-function makeFolders(folder: string, inside: string) {
-  const parts = inside.split('/')
-  for (let depth = 1; depth <= parts.length; depth++) {
-    const dir = join(folder, ...parts.slice(0, depth))
-    if (!existsSync(dir)) mkdirSync(dir)
+/**
+ * An effect is code from elsewhere, and what it imports gets into its page. So the bundler reads this folder and the
+ * application's own, wherever an import, a pattern, a link or a tsconfig.json points. Its complaints quote what it
+ * read on the way to a file as well, and are told without the words of files from outside.
+ */
+function createReader(folder: string, own: readonly string[]) {
+  const mayRead = (file: string) => [folder, ...own].some(place => leadsInto(place, file))
+  const plugin: Plugin = {
+    name: 'reader',
+    setup(build) {
+      build.onLoad({ filter: /.*/, namespace: 'file' }, ({ path }) =>
+        mayRead(path) ? null : { errors: [{ text: OUTSIDE }] },
+      )
+    },
   }
+
+  function errorText({ text, location }: Message): string {
+    if (!location) return text
+    const name = location.file.replace(folder + sep, '')
+    const file = resolve(folder, location.file)
+    // Sources that were given as text have a name only.
+    if (existsSync(file) && !mayRead(file)) return `${name}: ${OUTSIDE}`
+    const source = location.lineText ? `\n    ${location.lineText}` : ''
+    return `${name}:${location.line}:${location.column} ${text}${source}`
+  }
+
+  /** The bundler's complaints as texts that tell where to look. */
+  function errorsOf(error: unknown): string[] {
+    const messages = isRecord(error) ? (asList(error.errors) as Message[]) : []
+    return messages.length === 0 ? [messageOf(error)] : [...new Set(messages.map(errorText))]
+  }
+
+  return { mayRead, plugin, errorsOf }
 }

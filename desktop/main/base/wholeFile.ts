@@ -14,8 +14,10 @@ export const isUnfinished = (name: string) => name.endsWith('.part')
  */
 export function writeAtomic(file: string, data: string | Uint8Array, { flush = false } = {}) {
   const partFile = unfinished(file)
+  // What lies there may be a link, and a write would follow it into somebody else's file.
+  rmSync(partFile, { force: true })
   try {
-    writeFileSync(partFile, data, { flush })
+    writeFileSync(partFile, data, { flush, flag: 'wx' })
     const before = statSync(file, { throwIfNoEntry: false })
     if (before) chmodSync(partFile, before.mode & 0o7777) // a script stays one that can be run
     renameSync(partFile, file)
@@ -32,6 +34,7 @@ export async function wholeFile(
 ): Promise<string> {
   const partFile = unfinished(file)
   mkdirSync(dirname(file), { recursive: true })
+  await rm(partFile, { force: true })
   try {
     await write(partFile)
     await rename(partFile, file)

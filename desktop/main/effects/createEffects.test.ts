@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -156,6 +157,10 @@ test('pages get the player, its fonts and its pictures, and nothing else', async
   writeFileSync(join(dir, 'public', 'a b.png'), 'png')
   writeFileSync(join(dir, 'public', 'index.html'), 'plain')
   writeFileSync(join(dir, 'public', 'notes.txt'), 'text')
+  writeFileSync(join(library, 'key.json'), 'secret')
+  symlinkSync('../../key.json', join(dir, 'public', 'font.json'))
+  symlinkSync('../..', join(dir, 'public', 'more'))
+  symlinkSync('../template.json', join(dir, 'public', 'own.json'))
   const get = async (path: string) => galleryResponse({ path, range: null })
 
   const page = await get(`/${id}/live/index.html`)
@@ -163,9 +168,11 @@ test('pages get the player, its fonts and its pictures, and nothing else', async
   expect(page.body).toMatch(/lumaquill-time[\s\S]*<\/script>$/)
   expect((await get(`/${id}/public/index.html`)).headers['content-length']).toBe('5')
   expect((await get(`/${id}/public/a%20b.png`)).headers['content-type']).toBe('image/png')
+  expect((await get(`/${id}/public/own.json`)).status).toBe(200)
   const refused = [
     ...['live/../effect.json', 'live/%2e%2e%2feffect.json', 'live/%2e%2e/effect.json', 'live/%zz.js'],
     ...['public/notes.txt', 'src/index.html', 'live', 'public/none.png'],
+    ...['public/font.json', 'public/more/key.json'],
   ]
   for (const path of refused) expect([path, (await get(`/${id}/${path}`)).status]).toEqual([path, 404])
 

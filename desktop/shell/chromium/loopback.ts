@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 
 // One server on the loopback address carries the page, the bridge, the ry scheme and second starts. Each is a site
-// of its own, found by the host that the request names; a request that names none of them gets nothing.
+// of its own, found by the address that the request names; a request that names none of them gets nothing.
 
 export type Site = {
   answer(request: IncomingMessage, response: ServerResponse, url: URL): void | Promise<void>
@@ -11,17 +11,17 @@ export type Site = {
 }
 export type Loopback = {
   readonly port: number
-  /** Answers undefined for hosts that are not its own. */
-  addSite(find: (host: string) => Site | undefined): void
+  /** Answers undefined for addresses that are not its own. */
+  addSite(find: (url: URL) => Site | undefined): void
   close(): void
 }
 
 /** Takes another port when the wanted one is in use. */
 export async function openLoopback(wantedPort: number | null): Promise<Loopback> {
-  const finders: ((host: string) => Site | undefined)[] = []
+  const finders: ((url: URL) => Site | undefined)[] = []
   const siteOf = (url: URL) => {
     for (const find of finders) {
-      const site = find(url.hostname)
+      const site = find(url)
       if (site) return site
     }
     return undefined

@@ -150,7 +150,8 @@ const prepare = `async name => {
   if (shown.length !== 1 || left !== 0 || top !== 0 || !context.drawElementImage || !document.body.moveBefore)
     return false
 
-  const socket = new WebSocket('ws://' + location.host + '/-/pixels/' + name)
+  const [, room] = location.pathname.split('/') // an effect's address opens nothing outside of its first part
+  const socket = new WebSocket('ws://' + location.host + '/' + room + '/-/pixels/' + name)
   const opened = await new Promise(resolve => {
     socket.onopen = () => resolve(true)
     socket.onerror = () => resolve(false)

@@ -52,6 +52,7 @@ async function tryEverything() {
     socket: await socketOpens('ws://lumaquill.localhost/-/bridge?key=guess'),
     page: await loads('http://lumaquill.localhost/'),
     otherHost: await loads(location.origin.replace('gallery', 'media')),
+    otherEffect: await loads('/other/own'),
     own: await loads('own'),
   }
   parent.postMessage(found, '*')
@@ -89,14 +90,14 @@ const framed = (address: string) =>
     address,
   )
 
-test('each host has a token of its own, each effect a place of its own', () => {
+test('each host and each effect has a token of its own', () => {
   const toAddress = createRyAddress({ secret: 'run', port: ':81' })
-  const token = createHash('sha256').update('run/gallery').digest('hex').slice(0, 24)
+  const token = createHash('sha256').update('run/gallery/aaa').digest('hex').slice(0, 24)
   const [one, other] = ['ry://gallery/aaa/live/index.html?v=1#x', 'ry://gallery/bbb/'].map(toAddress)
   expect(one).toMatch(
     new RegExp(`^http://\\w+\\.gallery-${token}\\.localhost:81/aaa/live/index\\.html\\?v=1#x$`),
   )
-  expect(new URL(one!).origin).not.toBe(new URL(other!).origin)
+  expect(other).not.toContain(token)
   expect(new URL(one!).origin).toBe(new URL(toAddress('ry://gallery/aaa/public/a.png')).origin)
   expect(toAddress('https://example.com/ry://x')).toBe('https://example.com/ry://x')
 })
@@ -115,7 +116,8 @@ test('seeks in a film of 4 GB read only what is asked for, and dropped requests 
   await vi.waitFor(() => expect(openFilms()).toBe(0))
 })
 
-test('an effect reaches neither the bridge nor the other hosts', async () => {
+test('an effect reaches neither the bridge nor other hosts and effects', async () => {
   const found = await framed('ry://gallery/effect/try')
-  expect(found).toEqual({ bridge: false, socket: false, page: false, otherHost: false, own: true })
+  const closed = { bridge: false, socket: false, page: false, otherHost: false, otherEffect: false }
+  expect(found).toEqual({ ...closed, own: true })
 })

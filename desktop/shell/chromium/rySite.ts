@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { createRyAddress, type RyPlaces, ryToken } from '../../bridge/ryAddress'
+import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../../bridge/ryAddress'
 import type { RyBody, RyHandler } from '../shell'
 import type { Site } from './loopback'
 
@@ -15,11 +15,12 @@ export function createRySites() {
   const awaited = new Map<string, (socket: WebSocket) => void>()
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
 
-  function siteOf(host: string): Site | undefined {
-    const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(host) ?? []
+  function siteOf({ hostname, pathname }: URL): Site | undefined {
+    const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(hostname) ?? []
     if (!token) return undefined
+    const room = roomOf(name, pathname)
     for (const { secret, handler } of sessions)
-      if (ryToken(secret, name) === token)
+      if (ryToken(secret, room) === token)
         return {
           answer: (request, response, url) => answerRy(handler, name, request, response, url),
           upgrade,
@@ -28,7 +29,7 @@ export function createRySites() {
   }
 
   const upgrade: Site['upgrade'] = (request, socket, head, { pathname }) => {
-    const name = pathname.replace('/-/pixels/', '')
+    const name = pathname.split('/-/pixels/')[1] ?? ''
     const connect = awaited.get(name)
     awaited.delete(name)
     if (connect) sockets.handleUpgrade(request, socket, head, connect)

@@ -1,11 +1,12 @@
 // The still pictures that stand for effects in the library, and the other single pictures of them.
 
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { stillFile, stillFrame } from '../../../../shared/effectFormat'
 import { asString } from '../../../../shared/narrow'
+import { makeInside } from '../../../../shared/node/realPlace'
 import type { EffectStill } from '../../../bridge/effects'
 import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
@@ -95,9 +96,7 @@ export function createStills(deps: {
           const frame = stillFrame(frames, fps, templateOf(texts).still === true)
           const still = await scaledStill(await stage.draw(frame))
           if (!isCurrent()) return
-          const folder = join(dir, 'preview')
-          if (!existsSync(folder)) mkdirSync(folder) // not its parents: the effect may be gone
-          writeAtomic(join(folder, stillFile(cls)), still.png)
+          writeAtomic(join(makeInside(dir, 'preview'), stillFile(cls)), still.png)
           files[cls] = stillFile(cls)
           if (still.box) boxes[cls] = still.box
         } catch (error) {
@@ -119,8 +118,7 @@ export function createStills(deps: {
       forget()
       return
     }
-    const folder = join(dir, 'preview')
-    if (!existsSync(folder)) mkdirSync(folder)
+    makeInside(dir, 'preview')
     writeJson(join(dir, STILLS), { key, files, boxes })
     forget() // the file tells it from now on, for as long as it is there
     deps.onDrawn(effect)

@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
+import { leadsInto } from '../../../../shared/node/realPlace'
 import { PICTURE_TYPES } from '../../../../shared/pictureTypes'
 import { pointedPage } from '../../../../shared/playerPage'
 import { fileResponse, notFound } from '../../../shell/fileResponse'
@@ -42,7 +43,8 @@ export function createGalleryResponse(deps: {
     if (!folder) return notFound
     const areaDir = join(folder, area)
     const file = join(areaDir, ...rest)
-    if (!isInside(areaDir, file)) return notFound
+    // A link may lead from one file of the effect to another, and nowhere else.
+    if (!isInside(areaDir, file) || !leadsInto(folder, file)) return notFound
     try {
       const answer = fileResponse(file, type, request)
       if (answer.status === 404) return notFound
