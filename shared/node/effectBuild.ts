@@ -196,9 +196,9 @@ const virtualFiles = (dir: string, files: Record<string, string>): Plugin => ({
 const OUTSIDE = "this file lies outside of the effect's folder"
 
 /**
- * An effect is code from elsewhere, and what it imports gets into its page. So the bundler reads this folder and the
- * application's own, wherever an import, a pattern, a link or a tsconfig.json points. Its complaints quote what it
- * read on the way to a file as well, and are told without the words of files from outside.
+ * An effect is code from elsewhere, and whatever it imports gets into its page. So only this folder and those of the
+ * application can be imported from, wherever a path, a pattern, a link or a tsconfig.json points. The bundler still
+ * looks at package.json and tsconfig.json files on its way, and its complaints must not quote them.
  */
 function createReader(folder: string, own: readonly string[]) {
   const mayRead = (file: string) => [folder, ...own].some(place => leadsInto(place, file))

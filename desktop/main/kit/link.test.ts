@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -41,6 +41,7 @@ test('a page reaches the files it was given', async () => {
   mkdirSync(folder)
   writeFileSync(join(folder, 'ä 1.svg'), '<svg/>')
   writeFileSync(join(home, 'secret.json'), '{}')
+  symlinkSync('../secret.json', join(folder, 'linked.json'))
   const page = await openPage({
     html: '<script src="/fit.js"></script>',
     texts: { '/fit.js': 'window.ran = true' },
@@ -54,8 +55,14 @@ test('a page reaches the files it was given', async () => {
   expect(await page.evaluate('window.ran')).toBe(true)
   expect(await load('/public/%C3%A4%201.svg')).toBe('200 image/svg+xml')
   expect(await load('/font/3')).toBe('200 application/json')
-  for (const address of ['/public/%2e%2e%2fsecret.json', '/public/', '/public/none.png', '/other'])
-    expect(await load(address), address).toMatch(/^404/)
+  const refused = [
+    '/public/%2e%2e%2fsecret.json',
+    '/public/linked.json',
+    '/public/',
+    '/public/none.png',
+    '/other',
+  ]
+  for (const address of refused) expect(await load(address), address).toMatch(/^404/)
   expect(await load('https://example.com/')).toBeNull()
   await page.close()
 })

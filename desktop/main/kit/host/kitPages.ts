@@ -1,6 +1,7 @@
 // Pages without a window in which the kit measures: each reaches its own files and nothing else.
 
 import { extname, join } from 'node:path'
+import { leadsInto } from '../../../../shared/node/realPlace'
 import { decodedPath, fileResponse, notFound } from '../../../shell/fileResponse'
 import type { OffscreenPage, RyAnswer, RyRequest, Shell } from '../../../shell/shell'
 import { shut } from '../../effects/drawing/effectStage'
@@ -88,7 +89,7 @@ export function answerOf({ html, texts, files, dirs }: KitPage, request: RyReque
   if (Object.hasOwn(texts, path)) return text('text/javascript; charset=utf-8', texts[path]!)
   const inDirs = Object.entries(dirs).flatMap(([beginning, dir]) => {
     const file = join(dir, path.slice(beginning.length))
-    return path.startsWith(beginning) && isInside(dir, file) ? [file] : []
+    return path.startsWith(beginning) && isInside(dir, file) && leadsInto(dir, file) ? [file] : []
   })
   const file = inDirs.at(-1) ?? (Object.hasOwn(files, path) ? files[path] : undefined)
   if (file === undefined) return notFound
