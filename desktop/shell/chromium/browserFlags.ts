@@ -34,6 +34,19 @@ export const PICTURE_FLAGS = [
   ...['--hide-scrollbars', '--force-color-profile=srgb'],
 ]
 
+/**
+ * Shuts a browser in with the server on this port: all sites that it may open are there, under names of their own.
+ * Everything else that a page tries, known to its content rules or not, ends at the same server, which refuses it.
+ */
+export const shutIn = (port: number): string[] => [
+  `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
+  `--proxy-server=http://127.0.0.1:${port}`,
+  '--proxy-bypass-list=<-loopback>;*.localhost',
+  // Calls from browser to browser know no proxy. The second name is that of the small build without windows.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
 function hasSmallSharedMemory(): boolean {
   if (process.platform !== 'linux') return false
   try {

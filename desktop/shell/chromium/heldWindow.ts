@@ -3,10 +3,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { FILES_KEY, LATE_CALL } from '../../bridge/wire'
 import type { WindowOptions } from '../shell'
-import { browserFlags } from './browserFlags'
+import { browserFlags, shutIn } from './browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findBrowser, profileDirOf } from './findBrowser'
 import { freeProfile } from './freeProfile'
+import { permitPage } from './permitPage'
 
 export type Theme = 'system' | 'light' | 'dark'
 export type HeldWindow = {
@@ -43,11 +44,12 @@ export async function openHeldWindow(options: {
   const program = findBrowser()
   const profileDir = profileDirOf(program, join(options.userDataDir, 'browser'))
   await freeProfile(profileDir)
+  permitPage(profileDir, origin)
   const browser = await startBrowser(program, [
     ...browserFlags(profileDir),
-    // The page's storage hangs on its origin, so that stays the same whichever port we got.
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.port}`,
-    '--test-type', // no bar about the flag above
+    ...shutIn(options.port),
+    '--enable-features=BlockingFocusWithoutUserActivation', // the page's rules use it
+    '--test-type', // no bar about the flags above
     '--class=Lumaquill',
     '--disk-cache-size=200000000',
     `--window-size=${window.widthPx},${window.heightPx}`,
@@ -129,10 +131,6 @@ export async function openHeldWindow(options: {
   await Promise.all([
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: LATE_CALL }),
-    devtools.send('Browser.grantPermissions', {
-      origin,
-      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
-    }),
     options.theme !== 'system' && setTheme(options.theme),
   ])
   // While the first address is still loading it would win over the next one, and the window would stay empty.

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { asString, type JsonRecord } from '../../../shared/narrow'
 import type { OffscreenOptions, OffscreenPage, PixelClip, RgbaImage, RyHandler } from '../shell'
-import { browserFlags, PICTURE_FLAGS } from './browserFlags'
+import { browserFlags, PICTURE_FLAGS, shutIn } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findHeadlessBrowser, profileDirOf } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
@@ -44,7 +44,7 @@ export function createOffscreen(options: {
     return startBrowser(program, [
       ...browserFlags(profileDir),
       ...flags,
-      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
+      ...shutIn(port),
       ...PICTURE_FLAGS,
       '--mute-audio',
       '--enable-blink-features=CanvasDrawElement',

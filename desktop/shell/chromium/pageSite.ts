@@ -97,6 +97,7 @@ export function createPageSite(options: {
         'cache-control': 'no-store',
         'content-security-policy': rules,
         'referrer-policy': 'same-origin',
+        'permissions-policy': 'focus-without-user-activation=(self)', // an effect must not take the keyboard
       })
       response.end(withBridge)
     }

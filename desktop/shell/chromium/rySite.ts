@@ -56,6 +56,21 @@ export function createRySites() {
 const isLong = (body: RyBody) =>
   typeof body === 'object' && 'file' in body && body.end - body.start > 4 * 1024 * 1024
 
+// Whatever is served here as a document runs code from elsewhere: an effect, or what an agent wrote to measure with.
+// It loads its own files and nothing else, and opens neither windows nor dialogs. These stand on every answer, since
+// not only pages hold scripts.
+const ROOM_RULES = {
+  'content-security-policy': [
+    'sandbox allow-scripts allow-same-origin',
+    "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'",
+    'worker-src blob:',
+    "frame-src 'none'",
+    "form-action 'none'",
+  ].join('; '),
+  // The rules above leave out calls from browser to browser.
+  'connection-allowlist': '(response-origin)',
+}
+
 async function answerRy(
   handler: RyHandler,
   host: string,
@@ -73,7 +88,11 @@ async function answerRy(
     signal: dropped.signal,
   })
   if (dropped.signal.aborted) return
-  response.writeHead(status, isLong(body) ? { 'cache-control': 'no-store', ...headers } : headers)
+  response.writeHead(status, {
+    ...ROOM_RULES,
+    ...(isLong(body) && { 'cache-control': 'no-store' }),
+    ...headers,
+  })
   if (request.method === 'HEAD') return void response.end()
   if (typeof body === 'string' || body instanceof Uint8Array) return void response.end(body)
   const file = createReadStream(body.file, { start: body.start, end: body.end, highWaterMark: 256 * 1024 })

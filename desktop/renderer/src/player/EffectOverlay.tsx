@@ -9,6 +9,7 @@ import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import type { FilmClock } from './clock'
 import { EffectPicker } from './EffectPicker'
+import { keepKeyboard } from './keepKeyboard'
 import { galleryUrl } from './pack'
 import { isHarmlessReport } from './pickSession'
 
@@ -57,6 +58,9 @@ export function EffectOverlay(
   const [failure, setFailure] = useState<string | null>(null)
   /** A font file that did not come: the effect plays on with a font of the system. */
   const [unloaded, setUnloaded] = useState<string | null>(null)
+  /** How often it took the keyboard. Once may be a habit of its author; whoever does it again is ended. */
+  const [thefts, setThefts] = useState(0)
+  const isEnded = thefts > 1
   const [reloads, setReloads] = useState(0)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
   const load = `${address} ${reloads}`
@@ -64,6 +68,7 @@ export function EffectOverlay(
   const [shown, setShown] = useState({ pack, load })
   if (shown.pack !== pack) setShown({ pack, load })
   const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
+  const box = useRef<HTMLDivElement>(null)
   const frames = useRef(new Map<string, HTMLIFrameElement>())
 
   const newest = useRef({ cue, offset, onDrawn, pack, load })
@@ -117,7 +122,9 @@ export function EffectOverlay(
   useEffect(() => {
     setFailure(null)
     setUnloaded(null)
+    setThefts(0)
   }, [address])
+  useEffect(() => keepKeyboard(box.current!, () => setThefts(count => count + 1)), [])
 
   return (
     <div
@@ -126,13 +133,14 @@ export function EffectOverlay(
       style={{ containerType: 'size' }}
     >
       <div
+        ref={box}
         className={cn('relative shrink-0 overflow-hidden', hidden && 'opacity-0')}
         style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
-        {pick && clock && (
+        {pick && clock && !isEnded && (
           <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
         )}
-        {loads.map(key => (
+        {(isEnded ? [] : loads).map(key => (
           <iframe
             key={key}
             ref={frame => {
@@ -161,11 +169,12 @@ export function EffectOverlay(
           {gallery.cannotLoad(unloaded)}
         </p>
       )}
-      {failure !== null && (
+      {(isEnded || failure !== null) && (
         <FailureNotice
-          message={failure}
+          message={isEnded ? gallery.tookKeyboard : failure!}
           onReload={() => {
             setFailure(null)
+            setThefts(0)
             setReloads(count => count + 1)
           }}
         />
