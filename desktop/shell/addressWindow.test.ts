@@ -89,6 +89,21 @@ test('dropped files and folders arrive as copies', async () => {
   expect(readFileSync(dropped[1]!, 'utf8')).toBe('picture')
 })
 
+test('an address that names no file is not found, without a word', async () => {
+  const complaints = vi.spyOn(console, 'error')
+  own.window.comeForward()
+  const page = await openTab(address())
+  const statuses = await page.evaluate(() =>
+    Promise.all(
+      ['/%E0%A4%A', '/assets/%00', '/..%2f..%2fetc/hosts', '/page.js'].map(
+        async path => (await fetch(path)).status,
+      ),
+    ),
+  )
+  expect(statuses).toEqual([404, 404, 404, 200])
+  expect(complaints).not.toHaveBeenCalled()
+})
+
 test('a foreign page in the same browser gets nothing', async () => {
   const page = await openTab('data:text/html,<title>foreign</title>')
   const port = new URL(address()).port
@@ -108,9 +123,11 @@ test('a foreign page in the same browser gets nothing', async () => {
     return [
       await socketOpens(`ws://${host}/-/bridge?key=guess`),
       await reads(`http://${host}/`),
+      await reads(`http://${host}/favicon.ico`, { mode: 'no-cors' }),
+      await reads(`http://127.0.0.1:${port}/`, { mode: 'no-cors' }),
       await reads(`http://127.0.0.1:${port}/start`, { method: 'POST', body: '[]' }),
       await reads(`http://media-000000000000000000000000.localhost:${port}/p`),
     ]
   }, port)
-  expect(found).toEqual([false, false, false, false])
+  expect(found).toEqual(Array(6).fill(false))
 })

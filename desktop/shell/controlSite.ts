@@ -17,8 +17,9 @@ export function createControlSite(options: {
 
   const site: Site = {
     async answer(request, response, url) {
+      // Nothing at all, or any web page could find out that the application runs.
       if (request.headers.authorization !== options.key || url.pathname !== '/start')
-        return void response.writeHead(403).end()
+        return void request.socket.destroy()
       const parts: Buffer[] = []
       for await (const part of request) parts.push(part as Buffer)
       const args: unknown = JSON.parse(Buffer.concat(parts).toString('utf8'))

@@ -37,6 +37,8 @@ export function createPageSite(options: {
 
   const site: Site = {
     async answer(request, response, url) {
+      // Any page in the member's browser may ask. It must not even find out that somebody is here.
+      if (isForeign(request)) return void request.socket.destroy()
       switch (url.pathname) {
         case '/-/start':
           response.writeHead(200, { 'content-type': 'text/html', 'content-security-policy': rules })
@@ -52,14 +54,12 @@ export function createPageSite(options: {
           return takeUpload(request, response, url)
       }
       if ('address' in source) return forward(source.address, request, response, html => page(html, url))
-      const path = url.pathname === '/' ? '/index.html' : decodeURIComponent(url.pathname)
-      const file = resolve(source.dir, `.${normalize(path)}`)
-      if (!file.startsWith(resolve(source.dir) + sep) || !statSync(file, { throwIfNoEntry: false })?.isFile())
-        return void response.writeHead(404).end('not found')
+      const file = fileAt(source.dir, url.pathname === '/' ? '/index.html' : url.pathname)
+      if (!file) return void response.writeHead(404).end('not found')
       const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
       if (extname(file) === '.html') return page(readFileSync(file, 'utf8'), url)(response)
       // The names of built files change with their content.
-      const kept = path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache'
+      const kept = url.pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache'
       response.writeHead(200, { 'content-type': type, 'cache-control': kept })
       await pipeline(createReadStream(file), response).catch(() => {})
     },
@@ -131,6 +131,20 @@ export function createPageSite(options: {
       startKeys.set(key, { windowId, setting })
       return `/?${START_KEY}=${key}`
     },
+  }
+}
+
+function isForeign({ headers }: IncomingMessage): boolean {
+  const from = headers['sec-fetch-site'] ?? 'none'
+  return from !== 'same-origin' && from !== 'none' && headers['sec-fetch-dest'] !== 'document'
+}
+
+function fileAt(dir: string, address: string): string | null {
+  try {
+    const file = resolve(dir, `.${normalize(decodeURIComponent(address))}`)
+    return file.startsWith(resolve(dir) + sep) && statSync(file).isFile() ? file : null
+  } catch {
+    return null // no such file, or an address that names none
   }
 }
 

@@ -66,7 +66,10 @@ export function EffectOverlay(
   const load = `${address} ${reloads}`
   // After every save the player is built anew. The old page stays in sight until the new one has drawn.
   const [shown, setShown] = useState({ pack, load })
-  if (shown.pack !== pack) setShown({ pack, load })
+  if (shown.pack !== pack) {
+    setShown({ pack, load })
+    setThefts(0)
+  }
   const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
   const box = useRef<HTMLDivElement>(null)
   const frames = useRef(new Map<string, HTMLIFrameElement>())
@@ -122,7 +125,6 @@ export function EffectOverlay(
   useEffect(() => {
     setFailure(null)
     setUnloaded(null)
-    setThefts(0)
   }, [address])
   useEffect(() => keepKeyboard(box.current!, () => setThefts(count => count + 1)), [])
 
