@@ -178,7 +178,7 @@ export function start(program: string, args: string[], options: StartOptions) {
 
 function giveWay(pid: number) {
   try {
-    setPriority(pid, constants.priority.PRIORITY_LOW)
+    setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL)
   } catch {
     // it has ended already, or the system allows no change: it is only quicker then
   }
