@@ -1,8 +1,8 @@
 // Cuts a sticker out of a video: what was laid over the picture, with clean edges.
 
 import sharp from 'sharp'
+import { connected } from '../../shared/pieces'
 import { colourGap, type Rgb } from '../eyes/colours'
-import { connected } from '../eyes/pieces'
 import type { Raster } from '../eyes/raster'
 import { boxOf, type PixelBox } from './letterLook'
 

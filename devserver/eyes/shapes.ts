@@ -1,8 +1,8 @@
 // Stickers and other shapes laid over a video, from small stills at an even step: they come at once, keep still and
 // go at once. People and light do not, and what a sticker uncovers when it goes was there before.
 
+import { connected } from '../../shared/pieces'
 import type { Rgb } from './colours'
-import { connected } from './pieces'
 import { type Box, overlap, type Raster } from './raster'
 
 export type Shape = { first: number; last: number; box: Box; ink: Rgb }

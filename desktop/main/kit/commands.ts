@@ -1,9 +1,11 @@
 // What the core can have the kit do: a line for each command. It takes one plain value and answers another, as they
 // travel between processes.
 
+import { material } from './material/material'
+
 // biome-ignore lint/suspicious/noExplicitAny: each command says what it takes
 type Command = (args: any) => unknown
 
-export const COMMANDS = {} satisfies Record<string, Command>
+export const COMMANDS = { material } satisfies Record<string, Command>
 
 export type KitCommands = typeof COMMANDS

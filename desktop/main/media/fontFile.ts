@@ -152,6 +152,43 @@ const utf16BigEndian = (bytes: Buffer) =>
     .swap16()
     .toString('utf16le')
 
+export type FontAbilities = {
+  /** What can be varied, such as "wght", with its least and its greatest value. */
+  axes: Record<string, [least: number, greatest: number]>
+  has: (codePoint: number) => boolean
+}
+
+/** What a font file can draw. One that this reader doesn't understand, such as a packed web font, may have anything. */
+export async function fontAbilities(path: string): Promise<FontAbilities> {
+  let file: FileHandle | undefined
+  try {
+    file = await open(path)
+    const read = reader(file)
+    const tables = tablesIn(await read(12, (await read(4, 2)).readUInt16BE() * 16))
+    const tableOf = async (name: string) => {
+      const table = tables.find(({ tag }) => tag === name)
+      return table ? read(table.offset, table.length) : null
+    }
+    const ranges: [number, number][] = []
+    collectRanges((await tableOf('cmap'))!, 0, ranges)
+    const variations = await tableOf('fvar')
+    return { axes: variations ? axesIn(variations) : {}, has: holder(ranges) }
+  } catch {
+    return { axes: {}, has: () => true }
+  } finally {
+    await file?.close()
+  }
+}
+
+function axesIn(table: Buffer): FontAbilities['axes'] {
+  const [start, count, size] = [4, 8, 10].map(at => table.readUInt16BE(at)) as [number, number, number]
+  const fixed = (at: number) => table.readInt32BE(at) / 65536
+  const axes = Array.from({ length: count }, (_, index) => start + index * size).map(at => {
+    return [table.toString('latin1', at, at + 4), [fixed(at + 4), fixed(at + 12)]] as const
+  })
+  return Object.fromEntries(axes) as FontAbilities['axes']
+}
+
 /** Tells which characters a font has; for a collection, its first face. */
 export function coverageOf(font: Buffer): (codePoint: number) => boolean {
   const ranges: [start: number, end: number][] = []
@@ -162,6 +199,10 @@ export function coverageOf(font: Buffer): (codePoint: number) => boolean {
   } catch {
     // what was found before the data ended counts
   }
+  return holder(ranges)
+}
+
+function holder(ranges: [number, number][]): (codePoint: number) => boolean {
   const merged = mergedRanges(ranges)
   return codePoint => {
     let low = 0

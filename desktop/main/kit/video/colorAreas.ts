@@ -20,7 +20,7 @@ export const rgbHex = (rgb: readonly number[]): string =>
   `#${rgb.map(value => value.toString(16).padStart(2, '0')).join('')}`.toUpperCase()
 
 /** The plain distance between two colours. */
-export const distance = (a: readonly number[], b: readonly number[]): number =>
+export const distance = (a: ArrayLike<number>, b: ArrayLike<number>): number =>
   Math.hypot(a[0]! - b[0]!, a[1]! - b[1]!, a[2]! - b[2]!)
 
 /** For each row of the area how many pixels pass, and between which columns. */
@@ -49,19 +49,29 @@ export function colorRows(
     left: new Int32Array(area.h).fill(width),
     right: new Int32Array(area.h).fill(-1),
   }))
+  const add = (bits: number, row: number, from: number, to: number) => {
+    for (let rest = bits; rest !== 0; ) {
+      const index = 31 - Math.clz32(rest)
+      rest ^= 1 << index
+      const { count, left, right } = found[index]!
+      count[row]! += to - from
+      if (from < left[row]!) left[row] = from
+      right[row] = to - 1
+    }
+  }
+  const end = area.x + area.w
   for (let row = 0; row < area.h; row++) {
     let at = ((area.y + row) * width + area.x) * 3
-    for (let x = area.x; x < area.x + area.w; x++, at += 3) {
-      let bits = red[frame[at]!]! & green[frame[at + 1]!]! & blue[frame[at + 2]!]!
-      while (bits !== 0) {
-        const index = 31 - Math.clz32(bits)
-        bits ^= 1 << index
-        const rows = found[index]!
-        rows.count[row]!++
-        if (x < rows.left[row]!) rows.left[row] = x
-        rows.right[row] = x
-      }
+    // Neighbours mostly fit the same colours: what counts is where that changes.
+    let [bits, from] = [0, area.x]
+    for (let x = area.x; x < end; x++, at += 3) {
+      const next = red[frame[at]!]! & green[frame[at + 1]!]! & blue[frame[at + 2]!]!
+      if (next === bits) continue
+      add(bits, row, from, x)
+      bits = next
+      from = x
     }
+    add(bits, row, from, end)
   }
   return found
 }

@@ -5,7 +5,7 @@ import { labelFont } from '../../media/pictureLabel'
 import type { Area } from './colorAreas'
 import { evenly, span } from './frameLists'
 import type { MotionChange, MotionRegion } from './motion'
-import { drawFrames } from './readFrames'
+import { cropTo, type FramePicture } from './readFrames'
 import type { StudyWindow } from './studyWindows'
 import type { KitVideoInfo } from './videoInfo'
 
@@ -18,25 +18,23 @@ export const label = (text: string, size = 'h/12', x = 8, y = 8): string =>
 const frameLabel = (rate: string, size?: string) =>
   label(`f%{eif\\:round(t*${rate})\\:d}  %{pts\\:flt}s`, size)
 
-async function tile(
+function tile(
   info: KitVideoInfo,
   frames: readonly number[],
   { columns, crop, file }: { columns: number; crop: Area | null; file: string },
-): Promise<string> {
+): FramePicture {
   const cell = Math.floor(TILED_PX / columns / 2) * 2
-  const rows = Math.ceil(frames.length / columns)
   const filters = [
-    ...(crop ? [`crop=${crop.w}:${crop.h}:${crop.x}:${crop.y}`] : []),
+    ...(crop ? [cropTo(crop)] : []),
     `scale=${cell}:-2:flags=bicubic`,
     frameLabel(info.rate, crop ? 'max(18,h/9)' : undefined),
-    `tile=${columns}x${rows}`,
+    `tile=${columns}x${Math.ceil(frames.length / columns)}`,
   ]
-  await drawFrames(info, frames, filters, ['-q:v', '2', '-update', '1', file.replaceAll('%', '%%')])
-  return file
+  return { frames, filters, file }
 }
 
 /** What happens in a window at a glance. */
-export function overview(info: KitVideoInfo, { first, last }: StudyWindow, outDir: string): Promise<string> {
+export function overview(info: KitVideoInfo, { first, last }: StudyWindow, outDir: string): FramePicture {
   const frames = evenly(span(first, last), 36)
   return tile(info, frames, { columns: 6, crop: null, file: join(outDir, `总图_f${first}-${last}.jpg`) })
 }
@@ -47,7 +45,7 @@ export function strip(
   change: Pick<MotionChange, 'from' | 'to'>,
   { window, region }: { window: StudyWindow; region: MotionRegion | null },
   outDir: string,
-): Promise<string> {
+): FramePicture {
   const shown = span(Math.max(window.first, change.from - 3), Math.min(window.last, change.to + 3))
   const frames = evenly(shown, region && region.w > 2 * region.h ? 24 : 12)
   const file = join(outDir, `帧${frames[0]}-${frames.at(-1)}.jpg`)

@@ -15,16 +15,33 @@ export const ascending = (frames: Iterable<number>): number[] => [...new Set(fra
 export const time = (frame: number, fps: number): string => String(Math.round((frame / fps) * 1000) / 1000)
 
 const CLOSE_FRAMES = 48
-/** ffmpeg cannot choose by more than 99 terms. */
-const MOST_OF_A_GROUP = 90
+/** ffmpeg cannot choose frames by more than 99 terms. */
+const MOST_RUNS = 90
 
 /** Frames that lie close together come out of one decode. */
 export function groupsOf(frames: readonly number[]): number[][] {
   const groups: number[][] = []
+  let runs = 0
   for (const frame of ascending(frames)) {
     const group = groups.at(-1)
-    if (group && frame - group.at(-1)! <= CLOSE_FRAMES && group.length < MOST_OF_A_GROUP) group.push(frame)
-    else groups.push([frame])
+    const gap = group ? frame - group.at(-1)! : Number.POSITIVE_INFINITY
+    if (gap > 1) runs++
+    if (gap <= CLOSE_FRAMES && runs <= MOST_RUNS) group!.push(frame)
+    else {
+      groups.push([frame])
+      runs = 1
+    }
   }
   return groups
+}
+
+/** The first and the last frame of each run without a gap. */
+export function runsIn(frames: readonly number[]): [first: number, last: number][] {
+  const runs: [number, number][] = []
+  for (const frame of frames) {
+    const run = runs.at(-1)
+    if (run && frame === run[1] + 1) run[1] = frame
+    else runs.push([frame, frame])
+  }
+  return runs
 }

@@ -1,6 +1,7 @@
 import { slots } from '../../base/turns'
 import { ffmpegPath, readFromFfmpeg, run, secondsText } from '../../media/ffmpeg'
-import { groupsOf } from './frameLists'
+import type { Area } from './colorAreas'
+import { groupsOf, runsIn } from './frameLists'
 import { type KitVideoInfo, videoInfo } from './videoInfo'
 
 export type Size = { width: number; height: number }
@@ -28,35 +29,50 @@ function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filt
   }
 }
 
-const selected = (frames: readonly number[]) =>
-  `select='${frames.map(frame => `eq(n,${frame - frames[0]!})`).join('+')}'`
+/** A filter that lets those frames through; its frame 0 is the video's frame `first`. */
+const selected = (frames: readonly number[], first = frames[0]!) =>
+  `select='${runsIn(frames)
+    .map(([from, to]) => `between(n,${from - first},${to - first})`)
+    .join('+')}'`
 
-/** Writes one picture of the frames, which are ascending, with whatever the filters make of them. */
-export async function drawFrames(
-  info: KitVideoInfo,
-  frames: readonly number[],
-  filters: string[],
-  output: string[],
-): Promise<void> {
-  const { input, filter } = readingFrom(frames[0]!, info)
-  // A filter that waits for the end, as a sheet with room left does, must not read on to the end of the video.
-  const end = `trim=end_frame=${frames.at(-1)! - frames[0]! + 1}`
-  const chain = [filter, end, selected(frames), ...info.shown, ...filters].join(',')
-  const args = ['-v', 'error', '-y', '-nostdin', ...input, '-vf', chain, '-frames:v', '1', ...output]
+/** A picture made of several frames, which are ascending, by filters of its own. */
+export type FramePicture = { frames: readonly number[]; filters: string[]; file: string }
+
+/** Draws all pictures while the video is decoded once. */
+export async function drawPictures(info: KitVideoInfo, pictures: readonly FramePicture[]): Promise<void> {
+  const first = Math.min(...pictures.map(({ frames }) => frames[0]!))
+  const last = Math.max(...pictures.map(({ frames }) => frames.at(-1)!))
+  const { input, filter } = readingFrom(first, info)
+  const inputs = pictures.map((_, index) => `[in${index}]`).join('')
+  const graph = [
+    // Filters that wait for the end, as a sheet with room left does, must not read on to the end of the video.
+    `[0:v]${filter},trim=end_frame=${last - first + 1},split=${pictures.length}${inputs}`,
+    ...pictures.map(({ frames, filters }, index) =>
+      [`[in${index}]${selected(frames, first)}`, ...info.shown, ...filters].join(',').concat(`[out${index}]`),
+    ),
+  ]
+  const outputs = pictures.flatMap(({ file }, index) => [
+    ...['-map', `[out${index}]`, '-frames:v', '1', '-q:v', '2', '-update', '1'],
+    file.replaceAll('%', '%%'),
+  ])
+  const args = ['-v', 'error', '-y', '-nostdin', ...input, '-filter_complex', graph.join(';'), ...outputs]
   await inSlot(() => run(ffmpegPath(), args))
 }
 
 export type FrameShape = Size & {
   pixels: 'rgb24' | 'gray'
-  /** Filters before the frame is brought to its size. */
-  before?: string[]
+  /** The part that is read; it has that size already. */
+  crop?: Area
 }
 
-function shaped(info: KitVideoInfo, { width, height, pixels, before = [] }: FrameShape) {
-  const isWhole = width === info.width && height === info.height
-  const flags = isWhole ? 'bicubic' : 'area'
+/** A filter that leaves only that part of a frame, to the pixel. */
+export const cropTo = ({ x, y, w, h }: Area) => `crop=${w}:${h}:${x}:${y}:exact=1`
+
+function shaped(info: KitVideoInfo, { width, height, pixels, crop }: FrameShape) {
+  const isScaled = !crop && (width !== info.width || height !== info.height)
+  const flags = isScaled ? 'area' : 'bicubic'
   return {
-    filters: [...before, `scale=${width}:${height}:flags=${flags}`],
+    filters: [...(crop ? [cropTo(crop)] : []), `scale=${width}:${height}:flags=${flags}`],
     output: ['-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', pixels, '-'],
     bytes: width * height * (pixels === 'gray' ? 1 : 3),
   }
@@ -113,6 +129,12 @@ export const readStretch = (
   )
 
 export const wholeFrame = ({ width, height }: Size): FrameShape => ({ width, height, pixels: 'rgb24' })
+export const partOfFrame = (crop: Area): FrameShape => ({
+  width: crop.w,
+  height: crop.h,
+  pixels: 'rgb24',
+  crop,
+})
 
 /** Whole frames in the order asked; nothing stands for those that the video does not give. */
 export async function rgbFrames(

@@ -1,0 +1,203 @@
+// Reads which words an effect shows, and finds the font of each line.
+
+import { openPage, type PageHandle } from '../link'
+import { type OcrLine, recognize } from '../osHosts'
+import type { Area } from '../video/colorAreas'
+import type { MotionRegion } from '../video/motion'
+import type { RgbFrame } from '../video/readFrames'
+import type { KitVideoInfo } from '../video/videoInfo'
+import { type FontAsk, type FontPick, fitFonts } from './fitFonts'
+import { candidates, type FontCandidate } from './fontCandidates'
+import { type GlyphShape, glyphs, ROOM } from './glyphShapes'
+
+export type ReadTextLine = Area & {
+  text: string
+  frame: number
+  color: string
+  score: number
+  font: FittedFont | null
+}
+export type FittedFont = {
+  candidate: FontCandidate
+  wght: number
+  wdth: number
+  /** In pixels. */
+  size: number
+  /** In em. */
+  spacing: number
+  /** In pixels. */
+  baseline: number
+  /** The middle of the line, in pixels. */
+  center: number
+  others: { name: string; score: number }[]
+}
+export type TextReading = {
+  /** By frame, then from the top. */
+  lines: ReadTextLine[]
+  fonts: FontCandidate[]
+}
+
+export type ReadFrame = {
+  frame: number
+  /** The frame as a picture. */
+  file: string
+  buf: RgbFrame
+  /** Nothing changes near it. */
+  calm: boolean
+}
+type Reading = {
+  frames: ReadFrame[]
+  /** Shows the video without the effect. */
+  before: number | null
+  info: KitVideoInfo
+  region: MotionRegion | null
+}
+
+/** The score from which a line keeps its font. Small letters say less. */
+const SURE = 0.86
+const SURE_SMALL = 0.8
+const SMALL_PX = 60
+const LIKELY = 0.7
+const MOST_LINES = 8
+const LEAST_CONFIDENCE = 0.5
+const LEAST_CHARACTERS = 3
+const LEAST_HEIGHT = 0.015
+
+type SeenLine = { text: string; frame: number; calm: boolean; shapes: GlyphShape[] }
+
+/** Null where no texts can be read. `reader` is the system's, but where texts are known. */
+export async function readText(
+  reading: Reading,
+  reader: typeof recognize = recognize,
+): Promise<TextReading | null> {
+  const read = await reader(reading.frames.map(({ file }) => file))
+  if (!read) return null
+  const lines = seenLines(reading, read)
+  if (lines.length === 0) return { lines: [], fonts: [] }
+
+  const fonts = await candidates()
+  const picks = fonts.length > 0 ? await runPage(lines, fonts) : null
+  const found = lines
+    .map((line, index) => fitted(line, picks?.[index] ?? null, fonts, lines))
+    // What no font comes near to was hardly a text.
+    .filter(({ font, score }) => !picks || font || score > LIKELY)
+    .sort((a, b) => a.frame - b.frame || a.y - b.y)
+  return { lines: found, fonts: [...new Set(found.flatMap(({ font }) => font?.candidate ?? []))] }
+}
+
+/** Each text once, in the frame that shows it best. */
+function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][]): SeenLine[] {
+  const ofVideo = new Set(read[frames.findIndex(({ frame }) => frame === before)]?.map(({ text }) => text))
+  const seen = new Map<string, SeenLine>()
+  for (const [index, { frame, buf, calm }] of frames.entries()) {
+    if (frame === before) continue
+    for (const line of read[index]!) {
+      const isText =
+        line.confidence >= LEAST_CONFIDENCE && line.text.replace(/\s/g, '').length >= LEAST_CHARACTERS
+      if (!isText || ofVideo.has(line.text) || !isInside(line, region, info)) continue
+      // Heights within 15 % of one another are one line seen twice.
+      const key = `${line.text}|${Math.round(Math.log(line.h * info.height) / Math.log(1.15))}`
+      const known = seen.get(key)
+      if (known && (known.calm || !calm)) continue
+      const shapes = glyphs(buf, info, line).filter(({ h }) => h >= LEAST_HEIGHT * info.height)
+      if (shapes.length > 0) seen.set(key, { text: line.text, frame, calm, shapes })
+    }
+  }
+  return [...seen.values()]
+    .sort((a, b) => Number(b.calm) - Number(a.calm) || b.shapes[0]!.h - a.shapes[0]!.h)
+    .slice(0, MOST_LINES)
+}
+
+function isInside(line: OcrLine, region: MotionRegion | null, { width, height }: KitVideoInfo): boolean {
+  if (!region) return true
+  const [x, y] = [(line.x + line.w / 2) * width, (line.y + line.h / 2) * height]
+  return x >= region.x && x <= region.x + region.w && y >= region.y && y <= region.y + region.h
+}
+
+function fitted(
+  line: SeenLine,
+  pick: FontPick | null,
+  fonts: FontCandidate[],
+  lines: SeenLine[],
+): ReadTextLine {
+  const { text, frame, shapes } = line
+  const before = lines.slice(0, lines.indexOf(line)).reduce((sum, other) => sum + other.shapes.length, 0)
+  const { mask: _, ...shape } = shapes[pick ? pick.target - before : 0]!
+  const found = { text, frame, ...shape, score: pick?.score ?? 0 }
+  console.log(
+    text,
+    shape.color,
+    shape.h,
+    pick && {
+      ...pick,
+      name: fonts[pick.index]!.name,
+      others: pick.others.map(o => fonts[o.index]!.name + o.score),
+    },
+  )
+  if (!pick || pick.score < (shape.h < SMALL_PX ? SURE_SMALL : SURE)) return { ...found, font: null }
+  const { wght, wdth, size, baseline, center } = pick
+  const others = pick.others.map(({ index, score }) => ({ name: fonts[index]!.name, score }))
+  const font = {
+    ...{ wght, wdth, size, baseline, center, others },
+    candidate: fonts[pick.index]!,
+    spacing: pick.spacing / size,
+  }
+  return { ...found, font }
+}
+
+const PAGE_MS = 60_000
+const BUDGET_MS = 40_000
+
+/** The best font of each line, or null when the page gives no answer. */
+async function runPage(lines: SeenLine[], fonts: FontCandidate[]): Promise<(FontPick | null)[] | null> {
+  const ask: FontAsk = {
+    targets: lines.flatMap(({ text, shapes }, group) =>
+      shapes.map(({ color: _, ...shape }) => ({ text, ...shape, group })),
+    ),
+    fonts: fonts.map(({ axes, has }) => ({
+      axes,
+      lacks: lines.flatMap(({ text }, group) => (hasAll(text, has) ? [] : group)),
+    })),
+    room: ROOM,
+    budgetMs: BUDGET_MS,
+  }
+  let page: PageHandle | undefined
+  let timer: NodeJS.Timeout | undefined
+  try {
+    const files = Object.fromEntries(fonts.map(({ file }, index) => [`/font/${index}`, file]))
+    page = await openPage({ html: '<!doctype html><meta charset="utf-8">', files })
+    const late = new Promise<null>(resolve => {
+      timer = setTimeout(() => resolve(null), PAGE_MS)
+    })
+    const answer = page.evaluate(callOf(fitFonts, ask)) as Promise<(FontPick | null)[]>
+    return await Promise.race([answer, late])
+  } catch {
+    return null // the lines stay without fonts
+  } finally {
+    clearTimeout(timer)
+    await page?.close().catch(() => {})
+  }
+}
+
+const hasAll = (text: string, has: (codePoint: number) => boolean) =>
+  [...text].every(character => /\s/.test(character) || has(character.codePointAt(0)!))
+
+/** Some of the tools that run TypeScript mark functions with their names by a helper that a page lacks. */
+const callOf = <Ask>(work: (ask: Ask) => unknown, ask: Ask): string =>
+  `(__name => (${work})(${JSON.stringify(ask)}))(work => work)`
+
+/** The line's font as a value of the CSS property font-variation-settings; empty for a font that cannot be varied. */
+export function variation({ font }: ReadTextLine): string {
+  if (!font) return ''
+  const { axes } = font.candidate
+  const sizes = axes.opsz
+  const values = {
+    opsz: sizes && Math.round(Math.min(sizes[1], Math.max(sizes[0], font.size))),
+    wght: axes.wght && font.wght,
+    wdth: axes.wdth && font.wdth,
+  }
+  return Object.entries(values)
+    .filter(([, value]) => value !== undefined)
+    .map(([axis, value]) => `"${axis}" ${value}`)
+    .join(', ')
+}
