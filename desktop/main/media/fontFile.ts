@@ -170,7 +170,8 @@ export async function fontAbilities(path: string): Promise<FontAbilities> {
       return table ? read(table.offset, table.length) : null
     }
     const ranges: [number, number][] = []
-    collectRanges((await tableOf('cmap'))!, 0, ranges)
+    const letters = await tableOf('cmap')
+    if (letters) collectRanges(letters, 0, ranges)
     const variations = await tableOf('fvar')
     return { axes: variations ? axesIn(variations) : {}, has: holder(ranges) }
   } catch {

@@ -13,7 +13,7 @@ import { fileURLToPath } from 'node:url'
 import { afterAll, expect, test } from 'vitest'
 import { createCaptionFonts, parseChoice } from './captionFont'
 import { createFontFamilies } from './fontFamilies'
-import { coverageOf, faceBytes, facesOf, glyphsAt } from './fontFile'
+import { coverageOf, faceBytes, facesOf, fontAbilities, glyphsAt } from './fontFile'
 
 const dir = mkdtempSync(join(tmpdir(), 'fonts-'))
 afterAll(() => rmSync(dir, { recursive: true }))
@@ -24,7 +24,7 @@ type Name = { platform: number; language: number; id: number; text: string }
 const windows = (id: number, text: string, language = 1033): Name => ({ platform: 3, language, id, text })
 
 /** A font of nothing but names and a weight, its offsets counted from `base`. */
-function fontOf(names: Name[], weight = 400, base = 0): Buffer {
+function fontOf(names: Name[], weight = 400, base = 0, more: [string, Buffer][] = []): Buffer {
   const records = Buffer.alloc(6 + names.length * 12)
   records.writeUInt16BE(names.length, 2)
   records.writeUInt16BE(records.length, 4)
@@ -38,10 +38,7 @@ function fontOf(names: Name[], weight = 400, base = 0): Buffer {
   const style = Buffer.alloc(64)
   style.writeUInt16BE(weight, 4)
   style.writeUInt16BE(1, 62)
-  const tables: [string, Buffer][] = [
-    ['OS/2', style],
-    ['name', Buffer.concat([records, storage])],
-  ]
+  const tables: [string, Buffer][] = [['OS/2', style], ['name', Buffer.concat([records, storage])], ...more]
   const head = Buffer.alloc(12 + tables.length * 16)
   head.writeUInt32BE(0x00010000, 0)
   head.writeUInt16BE(tables.length, 4)
@@ -239,4 +236,29 @@ test('a choice is a named family', () => {
   expect(parseChoice({ family: ` ${'f'.repeat(300)}`, from: 'system' })?.family).toHaveLength(200)
   for (const bad of [null, { family: '  ', from: 'system' }, { family: 'A', from: 'web' }])
     expect(parseChoice(bad)).toBe(null)
+})
+
+test('tells what can be varied in a font, and which letters it has', async () => {
+  const weight = Buffer.alloc(16 + 20)
+  for (const [at, value] of [
+    [4, 16],
+    [8, 1],
+    [10, 20],
+  ] as const)
+    weight.writeUInt16BE(value, at)
+  weight.write('wght', 16, 'latin1')
+  for (const [at, value] of [
+    [20, 100],
+    [24, 400],
+    [28, 912.5],
+  ] as const)
+    weight.writeInt32BE(value * 65536, at)
+  const variable = join(dir, 'variable.ttf')
+  writeFileSync(variable, fontOf([windows(1, 'Varied')], 400, 0, [['fvar', weight]]))
+  expect((await fontAbilities(variable)).axes).toEqual({ wght: [100, 912.5] })
+
+  const { axes, has } = await fontAbilities(antonFile)
+  expect([axes, has(0x41), has(0x57ce)]).toEqual([{}, true, false])
+  const packed = await fontAbilities(join(dir, 'gone.woff2'))
+  expect([packed.axes, packed.has(0x57ce)]).toEqual([{}, true])
 })
