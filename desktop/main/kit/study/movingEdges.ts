@@ -74,7 +74,8 @@ function movementOf(
   })
   const most = edges.reduce((best, edge) => (edge.way > best.way ? edge : best))
   if (!(most.way >= LEAST_WAY)) return []
-  let known = 0
+  // Before it appears and after it is gone a colour is where it is first and last seen.
+  let known = boxes.find(box => box)![most.side]
   const places = boxes.map(box => {
     known = box?.[most.side] ?? known
     return known

@@ -124,16 +124,6 @@ function fitted(
   const before = lines.slice(0, lines.indexOf(line)).reduce((sum, other) => sum + other.shapes.length, 0)
   const { mask: _, ...shape } = shapes[pick ? pick.target - before : 0]!
   const found = { text, frame, ...shape, score: pick?.score ?? 0 }
-  console.log(
-    text,
-    shape.color,
-    shape.h,
-    pick && {
-      ...pick,
-      name: fonts[pick.index]!.name,
-      others: pick.others.map(o => fonts[o.index]!.name + o.score),
-    },
-  )
   if (!pick || pick.score < (shape.h < SMALL_PX ? SURE_SMALL : SURE)) return { ...found, font: null }
   const { wght, wdth, size, baseline, center } = pick
   const others = pick.others.map(({ index, score }) => ({ name: fonts[index]!.name, score }))

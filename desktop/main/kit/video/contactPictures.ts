@@ -27,7 +27,7 @@ function tile(
   const filters = [
     ...(crop ? [cropTo(crop)] : []),
     `scale=${cell}:-2:flags=bicubic`,
-    frameLabel(info.rate, crop ? 'max(18,h/9)' : undefined),
+    frameLabel(info.rate, crop ? 'max(18\\,h/9)' : undefined),
     `tile=${columns}x${Math.ceil(frames.length / columns)}`,
   ]
   return { frames, filters, file }
