@@ -40,6 +40,7 @@ function open({
   const asks: CommandAsk[][] = []
   const statuses: number[] = []
   const agent = createAgent({
+    kit: () => Promise.reject(new Error('nobody measures here')),
     async call(method, path, body) {
       paths.push(`${method} ${path}`)
       if (path === '/api/me') {

@@ -38,7 +38,7 @@ export type AgentDeps = {
     effectMoves: NonNullable<HandsMachine['moves']>
   }
   versions?: RunVersions
-} & Pick<LookDeps, 'userDataDir' | 'openOffscreen' | 'enqueueExport'>
+} & Pick<LookDeps, 'userDataDir' | 'openOffscreen' | 'enqueueExport' | 'kit'>
 
 const GIVE_UP_MS = 10 * 60_000
 const RETRY_MS = 3000
@@ -79,7 +79,11 @@ export function createAgent(deps: AgentDeps) {
   let running = false
   let again = false
 
-  const look = createLookTools({ ...deps, relative: path => hands.relative(path) })
+  const look = createLookTools({
+    ...deps,
+    relative: path => hands.relative(path),
+    stopOf: task => working.get(task.id)?.stop.signal,
+  })
   const hands = createHands(projectsRoot, {
     trash: deps.trash,
     build: effects.buildEffect,

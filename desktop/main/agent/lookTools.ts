@@ -12,9 +12,11 @@ import { orReport } from '../base/report'
 import { slots } from '../base/turns'
 import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
+import type { Kit } from '../kit/host/runKit'
 import { videoMeta } from '../media/probe'
 import { readMeta } from '../projects/projectFolders'
 import type { AgentTask, LookedAt, ToolAnswer } from './agentTask'
+import { study } from './kitLooks'
 import { frame, measure, sheet } from './lookAtVideo'
 import { renderEffect } from './renderEffect'
 import { openVideo, type Video } from './videoFrames'
@@ -32,6 +34,9 @@ export type LookDeps = {
     openStage: OpenStage
   }
   enqueueExport: ExportQueue['enqueueExport']
+  kit: Kit
+  /** Ends the long work of a task that nobody waits for any more. */
+  stopOf: (task: AgentTask) => AbortSignal | undefined
   /** The workspace path of a file. */
   relative: (path: string) => string
 }
@@ -105,7 +110,7 @@ export function createLookTools(deps: LookDeps) {
 
   /** The machine's `video`: the hands have looked at the folders already. */
   return async function look(tool: string, task: AgentTask, at: LookedAt): Promise<ToolAnswer> {
-    if (tool === 'study' || tool === 'fit') throw new Error(`${tool} is not available on this computer yet`)
+    if (tool === 'fit') throw new Error('fit is not available on this computer yet')
     if (tool === 'export') return exportCue(task, at)
     // What is made for one look is of no use after its answer.
     await cleared
@@ -114,6 +119,11 @@ export function createLookTools(deps: LookDeps) {
     try {
       if (tool === 'render') return await render(task, at, workDir)
       const video = await videoOf(at.project!)
+      if (tool === 'study') {
+        const { kit, stopOf } = deps
+        const about = { kit, effect: at.effect!, video: video.file, out: workDir }
+        return await study({ ...about, input: task.input, signal: stopOf(task) })
+      }
       if (tool === 'sheet') return await sheet(video, task.input, workDir)
       if (tool === 'frame') return await frame(video, task.input, workDir)
       return await measure(video, task.input, workDir, deps.openOffscreen)

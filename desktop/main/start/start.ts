@@ -18,6 +18,7 @@ import { startEffects } from './startEffects'
 import { startFinder } from './startFinder'
 import { startFinderRuns } from './startFinderRuns'
 import { startJobs } from './startJobs'
+import { startKit } from './startKit'
 import { startMedia } from './startMedia'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
 import { windowHandlers } from './windowHandlers'
@@ -53,7 +54,8 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const media = startMedia(services, projects, effects)
   const runs = startFinderRuns(services, jobs, projects)
   const finder = startFinder(services, jobs, projects, media, runs)
-  const agent = startAgent(services, jobs, projects, effects, finder)
+  const kit = startKit(services, projects, effects)
+  const agent = startAgent(services, jobs, projects, effects, finder, kit)
 
   shell.scheme.serve(
     createRyScheme({

@@ -4,6 +4,7 @@ import { describedByMaker } from '../agent/describedByMaker'
 import { createMakeEffectApi } from '../agent/makeEffectApi'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
+import type { Kit } from '../kit/host/runKit'
 import type { Services } from './services'
 import type { Finder } from './startFinder'
 import type { Jobs } from './startJobs'
@@ -16,6 +17,7 @@ export function startAgent(
   projects: Projects,
   effects: Effects,
   finder: Finder,
+  kit: Kit,
 ) {
   const common = {
     call: client.callServer,
@@ -30,6 +32,7 @@ export function startAgent(
     effects,
     openOffscreen: shell.openOffscreen,
     enqueueExport: queue.enqueueExport,
+    kit,
   })
   const makeEffect: Runner = createMakeEffectApi({
     ...common,

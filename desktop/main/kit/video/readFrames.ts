@@ -8,8 +8,9 @@ export type Size = { width: number; height: number }
 /** Three bytes a pixel, rows from the top. */
 export type RgbFrame = Uint8Array
 
-// One decode already takes most of the processors.
+// Each thread keeps some frames: together these take the whole computer, but not all of its memory.
 const inSlot = slots(3)
+const THREADS = '3'
 
 // Where pictures were left out, a seek may come out behind the pause that it aimed into.
 const LONGEST_PAUSE = 5
@@ -24,7 +25,7 @@ function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filt
   const seekTo = info.isSteady ? start : start - LONGEST_PAUSE
   const seek = seekTo > 0 ? ['-noaccurate_seek', '-ss', secondsText(seekTo)] : []
   return {
-    input: [...seek, '-copyts', '-start_at_zero', '-i', info.file, '-map', `0:${info.stream}`],
+    input: ['-threads', THREADS, ...seek, '-copyts', '-start_at_zero', '-i', info.file, '-map', `0:${info.stream}`],
     filter: `fps=${info.rate}:start_time=${secondsText(start)}`,
   }
 }

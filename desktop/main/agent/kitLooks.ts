@@ -1,0 +1,50 @@
+// What the measuring kit finds out for an agent.
+
+import { parse } from 'node:path'
+import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { Kit } from '../kit/host/runKit'
+import type { Span } from '../kit/video/studyWindows'
+import type { ToolAnswer } from './agentTask'
+import { picture } from './lookAtVideo'
+
+const MOST_SPANS = 200
+
+export type KitLook = {
+  kit: Kit
+  /** The effect's folder. */
+  effect: string
+  video: string
+  /** A folder for what the kit leaves. */
+  out: string
+  input: JsonRecord
+  signal: AbortSignal | undefined
+}
+
+/** Measures an effect in the video, and drafts it in a folder that nobody has written in yet. */
+export async function study({ kit, effect, video, out, input, signal }: KitLook): Promise<ToolAnswer> {
+  const spans = asList(input.spans).filter(isSpan).slice(0, MOST_SPANS)
+  const found = await kit(
+    'material',
+    {
+      ...{ dir: effect, video, out, filesDir: 'fonts', title: asString(input.title) },
+      spans: spans.length > 0 ? spans : null,
+      names: input.names === 'en' ? 'en' : 'zh',
+    },
+    signal,
+  )
+  const { report, files, properties, images } = found
+  const named = images.map(({ file, still }) => ({ name: parse(file).name, still }))
+  return {
+    ok: true,
+    json: { report, files, properties, images: named },
+    images: await Promise.all(images.map(({ file }) => kitPicture(file))),
+  }
+}
+
+const isSpan = (span: unknown): span is Span =>
+  isRecord(span) && isNumber(span.from) && isNumber(span.to) && span.to > span.from
+
+const kitPicture = (file: string) => {
+  const { name, ext } = parse(file)
+  return picture(file, ext === '.png' ? 'image/png' : 'image/jpeg', name)
+}
