@@ -143,7 +143,7 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
   }
 
   /** In the letters' whole height and width. */
-  function fit(setting: Setting, one: Seen, factor = 1): Trial | null {
+  function fitWhole(setting: Setting, one: Seen, factor = 1): Trial | null {
     const em = inkOf(setting, one.text, EM).height
     if (!(em > 0)) return null
     const size = (one.h / em) * factor
@@ -242,7 +242,7 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
     for (const setting of settingsOf(index)) {
       for (const [target, one] of coarse.entries()) {
         if (fonts[index]!.lacks.includes(targets[target]!.group)) continue
-        const trial = fit(setting, one)
+        const trial = fitWhole(setting, one)
         if (trial) trials[target]!.push(trial)
       }
     }
@@ -261,7 +261,7 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
   /** Looks round a setting for the size and weight that fit best. */
   function sharpen<Found extends Trial>(setting: Found, one: Seen, weights = weightsAround(setting)): Found {
     const found = [...new Set(weights)].flatMap(wght =>
-      SIZES.map(factor => fit({ ...setting, wght }, one, factor)),
+      SIZES.map(factor => fitWhole({ ...setting, wght }, one, factor)),
     )
     return { ...setting, ...found.filter(isTrial).sort(better)[0] }
   }
@@ -277,7 +277,7 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
         return before.length < FINALISTS_OF_A_FONT
       })
       .slice(0, FINALISTS)
-      .map(trial => fit(trial, one))
+      .map(trial => fitWhole(trial, one))
       .filter(isTrial)
       .sort(better)
     picks[group] ??= null

@@ -62,8 +62,12 @@ const MOST_LINES = 8
 const LEAST_CONFIDENCE = 0.5
 const LEAST_CHARACTERS = 3
 const LEAST_HEIGHT = 0.015
+/** A text whose heights differ by less is one line seen twice. */
+const SAME_HEIGHT = 1.15
+/** What none of so many fonts comes near to was hardly a text. */
+const ENOUGH_FONTS = 10
 
-type SeenLine = { text: string; frame: number; calm: boolean; shapes: GlyphShape[] }
+type SeenLine = { text: string; height: number; frame: number; calm: boolean; shapes: GlyphShape[] }
 
 /** Null where no texts can be read. `reader` is the system's, but where texts are known. */
 export async function readText(
@@ -77,10 +81,11 @@ export async function readText(
 
   const fonts = await candidates()
   const picks = fonts.length > 0 ? await runPage(lines, fonts) : null
+  const isJudged = ({ text }: ReadTextLine) =>
+    picks !== null && fonts.filter(({ has }) => hasAll(text, has)).length >= ENOUGH_FONTS
   const found = lines
     .map((line, index) => fitted(line, picks?.[index] ?? null, fonts, lines))
-    // What no font comes near to was hardly a text.
-    .filter(({ font, score }) => !picks || font || score > LIKELY)
+    .filter(line => line.font || line.score > LIKELY || !isJudged(line))
     .sort((a, b) => a.frame - b.frame || a.y - b.y)
   return { lines: found, fonts: [...new Set(found.flatMap(({ font }) => font?.candidate ?? []))] }
 }
@@ -88,22 +93,24 @@ export async function readText(
 /** Each text once, in the frame that shows it best. */
 function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][]): SeenLine[] {
   const ofVideo = new Set(read[frames.findIndex(({ frame }) => frame === before)]?.map(({ text }) => text))
-  const seen = new Map<string, SeenLine>()
+  const seen: SeenLine[] = []
   for (const [index, { frame, buf, calm }] of frames.entries()) {
     if (frame === before) continue
     for (const line of read[index]!) {
       const isText =
         line.confidence >= LEAST_CONFIDENCE && line.text.replace(/\s/g, '').length >= LEAST_CHARACTERS
       if (!isText || ofVideo.has(line.text) || !isInside(line, region, info)) continue
-      // Heights within 15 % of one another are one line seen twice.
-      const key = `${line.text}|${Math.round(Math.log(line.h * info.height) / Math.log(1.15))}`
-      const known = seen.get(key)
-      if (known && (known.calm || !calm)) continue
+      const known = seen.findIndex(
+        ({ text, height }) => text === line.text && Math.max(height / line.h, line.h / height) < SAME_HEIGHT,
+      )
+      if (known >= 0 && (seen[known]!.calm || !calm)) continue
       const shapes = glyphs(buf, info, line).filter(({ h }) => h >= LEAST_HEIGHT * info.height)
-      if (shapes.length > 0) seen.set(key, { text: line.text, frame, calm, shapes })
+      if (shapes.length === 0) continue
+      const place = known >= 0 ? known : seen.length
+      seen[place] = { text: line.text, height: line.h, frame, calm, shapes }
     }
   }
-  return [...seen.values()]
+  return seen
     .sort((a, b) => Number(b.calm) - Number(a.calm) || b.shapes[0]!.h - a.shapes[0]!.h)
     .slice(0, MOST_LINES)
 }

@@ -25,7 +25,17 @@ function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filt
   const seekTo = info.isSteady ? start : start - LONGEST_PAUSE
   const seek = seekTo > 0 ? ['-noaccurate_seek', '-ss', secondsText(seekTo)] : []
   return {
-    input: ['-threads', THREADS, ...seek, '-copyts', '-start_at_zero', '-i', info.file, '-map', `0:${info.stream}`],
+    input: [
+      '-threads',
+      THREADS,
+      ...seek,
+      '-copyts',
+      '-start_at_zero',
+      '-i',
+      info.file,
+      '-map',
+      `0:${info.stream}`,
+    ],
     filter: `fps=${info.rate}:start_time=${secondsText(start)}`,
   }
 }
