@@ -28,9 +28,9 @@ async function seconds(work: () => Promise<unknown>): Promise<number> {
 async function drawVideo(dir: string, size: string): Promise<string> {
   const video = join(dir, `${size}.mp4`)
   const [width, height] = size.split('x').map(Number) as [number, number]
-  const scene = ['-f', 'lavfi', '-i', `gradients=s=${size}:d=12:r=30:speed=0.01`]
+  const scene = ['-f', 'lavfi', '-i', 'gradients=s=480x270:d=12:r=30:speed=0.01']
   const plate = ['-f', 'lavfi', '-i', `color=yellow:s=${width / 2}x${height / 6}:d=12:r=30`]
-  const moving = "overlay=x='min(W/4,t*W/8)':y=H/3:enable='between(t,1,11)'"
+  const moving = `[0]scale=${width}:${height}[scene];[scene][1]overlay=x='min(W/4,t*W/8)':y=H/3:enable='between(t,1,11)'`
   const code = ['-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', video]
   await run(ffmpegPath(), ['-y', '-v', 'error', ...scene, ...plate, '-filter_complex', moving, ...code])
   return video
