@@ -1,0 +1,68 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildCore } from '../../../tools/build'
+import { openKit } from '../../../tools/openKit'
+import { newEffect } from '../effects/library/newEffect'
+import { drawVideo } from '../kit/testVideo'
+import { writeMeta } from '../projects/projectFolders'
+import { createLookTools, type LookDeps } from './lookTools'
+
+const dir = mkdtempSync(join(tmpdir(), 'kit-looks-'))
+const project = join(dir, 'Bars')
+let kit: Awaited<ReturnType<typeof openKit>>
+beforeAll(async () => {
+  await buildCore()
+  kit = await openKit()
+  mkdirSync(project)
+  writeMeta(project, { id: 'p_bars', hub: 'get', video: 'bars.mp4', group: null })
+  await drawVideo(join(project, 'bars.mp4'), { width: 320, height: 180, frames: 60 }, (fill, frame) => {
+    fill({ x: 0, y: 0, w: 320, h: 180 }, [40, 60, 80])
+    if (frame >= 20 && frame < 40) fill({ x: 60, y: 60, w: 160, h: 40 }, [250, 210, 20])
+  })
+})
+afterAll(async () => {
+  await kit.close()
+  rmSync(dir, { recursive: true })
+})
+
+test('an agent has an effect measured and drafted, until its task is stopped', async () => {
+  const { dir: effect } = newEffect(dir, 'Bar', { kind: 'new' }, '', { width: 320, height: 180, fps: 30 })
+  const stop = new AbortController()
+  const look = createLookTools({
+    userDataDir: dir,
+    kit: kit.kit,
+    stopOf: () => stop.signal,
+  } as never as LookDeps)
+  const spans = [
+    { from: 0.66, to: 1.33 },
+    { from: 5, to: 'now' },
+  ]
+  const task = {
+    id: 't1',
+    run: 'r1',
+    tool: 'study',
+    turn: 'chat:1',
+    input: { title: '黄条', names: 'en', spans },
+  }
+  const answer = await look('study', task, { effect, project })
+  expect(answer).toMatchObject({
+    ok: true,
+    json: { report: expect.stringContaining('这个特效在：f19–f40'), properties: { x: { unit: 'px' } } },
+  })
+  const { images } = answer.json as { images: { name: string; still: boolean }[] }
+  expect(images.map(({ name }) => name)).toEqual(answer.images!.map(({ label }) => label))
+  expect(images[0]).toEqual({ name: '总图_f4-55', still: false })
+  expect(answer.images!.at(-1)!.type).toBe('image/png')
+  const template = JSON.parse(readFileSync(join(effect, 'template.json'), 'utf8'))
+  expect(Object.values(template.tokens)).toContainEqual({
+    name: 'Yellow',
+    value: expect.stringMatching(/^#F/),
+  })
+
+  const stopped = look('study', task, { effect, project })
+  setTimeout(() => stop.abort(), 300)
+  await expect(stopped).rejects.toThrow('cancelled')
+  expect(readdirSync(join(dir, 'agent'))).toEqual([])
+})
