@@ -9,6 +9,7 @@ import { extractFrames, extractScan, takeFrame } from './stills'
 
 const dir = mkdtempSync(join(tmpdir(), 'stills-'))
 afterAll(() => rmSync(dir, { recursive: true }))
+process.env.LUMAQUILL_COLOR_TABLES = dir // test processes end without cleaning up
 
 const make = async (name: string, ...args: string[]) => {
   const file = join(dir, name)

@@ -28,6 +28,7 @@ import {
 
 const dir = mkdtempSync(join(tmpdir(), 'export-'))
 afterAll(() => rmSync(dir, { recursive: true }))
+process.env.LUMAQUILL_COLOR_TABLES = dir // test processes end without cleaning up
 const fontsDir = join(dir, 'fonts')
 mkdirSync(fontsDir)
 const font = fileURLToPath(new URL('../../../shared/fonts/Anton-Regular.ttf', import.meta.url))
