@@ -2,10 +2,22 @@
 // travel between processes.
 
 import { material } from './material/material'
+import { composePicture } from './pictures/composePicture'
+import { cutPicture } from './pictures/cutPicture'
+import { hiddenPicture } from './pictures/hiddenPicture'
+import { readAround } from './pictures/readAround'
+import { readPicture } from './pictures/readPicture'
 
 // biome-ignore lint/suspicious/noExplicitAny: each command says what it takes
 type Command = (args: any) => unknown
 
-export const COMMANDS = { material } satisfies Record<string, Command>
+export const COMMANDS = {
+  material,
+  readPicture,
+  readAround,
+  cutPicture,
+  composePicture,
+  hiddenPicture,
+} satisfies Record<string, Command>
 
 export type KitCommands = typeof COMMANDS

@@ -1,0 +1,23 @@
+import type { RgbaImage } from '../../../shell/shell'
+import { above, areaOf, type CutImage, eachCommon, notAbove } from './areas'
+import { stepsFrom } from './distances'
+import { fillHole } from './fillHole'
+
+/** The picture with every cut-out painted over from what lies around it; null when nothing of it would be left. */
+export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): RgbaImage | null {
+  const { width: w, height: h } = picture
+  const longer = Math.max(w, h)
+  const taken = new Uint8Array(w * h)
+  for (const cut of cuts) {
+    eachCommon({ x: 0, y: 0, w, h }, areaOf(cut), (at, inCut) => {
+      if (cut.data[inCut * 4 + 3]! > 12) taken[at] = 1
+    })
+  }
+  // Soft rims and what JPEG made of them reach further than the cut-outs.
+  const source = above(stepsFrom(taken, w, h), Math.max(3, Math.round(0.005 * longer)))
+  if (!source.includes(1)) return null
+  const data = picture.data.slice()
+  fillHole(data, notAbove(source, 0), source, { w, h }, Math.round(0.015 * longer))
+  for (let at = 3; at < data.length; at += 4) if (data[at]! > 8) return { width: w, height: h, data }
+  return null
+}

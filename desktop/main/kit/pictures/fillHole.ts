@@ -1,0 +1,214 @@
+import { clamp, common } from './areas'
+import { between } from './behind'
+import { stepsFrom } from './distances'
+import { half, whereSet } from './halved'
+import { weave } from './weave'
+
+/** A pixel this far off the mean around it is rough. */
+const ROUGH = 7
+const ROUGH_SHARE = 0.12
+/** Colours are pulled this far beyond the mean of their neighbours: they settle much sooner. */
+const PULL = 1.6
+
+type Size = { w: number; h: number }
+
+/**
+ * Paints the hole from the source, both a byte for each pixel, in place. A hole in something smooth becomes a smooth
+ * surface; one in something rough is woven from the picture. With a collar, the picture within so many steps of a
+ * smooth hole gives way to it, so that no seam shows.
+ */
+export function fillHole(data: Uint8Array, hole: Uint8Array, source: Uint8Array, { w, h }: Size, collar = 0) {
+  if (!source.includes(1) || !hole.includes(1)) return
+  const woven = roughPieces(data, hole, source, { w, h })
+
+  let known = source
+  if (collar > 0) {
+    const smooth = hole.map((on, at) => (on && !woven[at] ? 1 : 0))
+    const steps = stepsFrom(smooth, w, h)
+    known = source.map((on, at) => (on && steps[at]! > collar ? 1 : 0))
+    if (!known.includes(1)) known = source
+  }
+  const filled = new Float32Array(data)
+  spread(filled, known, w, h, 4)
+
+  const texture = woven.includes(1) ? new Float32Array(w * h * 3) : null
+  if (texture) {
+    for (let at = 0; at < woven.length; at++) {
+      const from = woven[at] ? filled : data
+      for (let channel = 0; channel < 3; channel++) texture[at * 3 + channel] = from[at * 4 + channel]!
+    }
+  }
+  for (let at = 0; at < hole.length; at++) {
+    if (hole[at]) copy(data, filled, at)
+    else if (source[at] && !known[at]) blend(data, filled, at)
+  }
+  if (!texture) return
+  weave({ rgb: texture, source, hole: woven, w, h })
+  for (const at of whereSet(woven, 1)) {
+    for (let channel = 0; channel < 3; channel++)
+      data[at * 4 + channel] = clamp(Math.round(texture[at * 3 + channel]!), 0, 255)
+  }
+}
+
+function copy(data: Uint8Array, filled: Float32Array, pixel: number) {
+  for (let at = pixel * 4; at < pixel * 4 + 4; at++) data[at] = clamp(Math.round(filled[at]!), 0, 255)
+}
+
+/** Where the picture differs much from the surface, something stands there that must stay. */
+function blend(data: Uint8Array, filled: Float32Array, pixel: number) {
+  let off = 0
+  for (let at = pixel * 4; at < pixel * 4 + 4; at++) off = Math.max(off, Math.abs(data[at]! - filled[at]!))
+  const part = clamp((30 - off) / 14, 0, 1)
+  for (let at = pixel * 4; at < pixel * 4 + 4; at++)
+    data[at] = Math.round(data[at]! * (1 - part) + filled[at]! * part)
+}
+
+/** The connected parts of the hole around which the picture is rough. */
+function roughPieces(data: Uint8Array, hole: Uint8Array, source: Uint8Array, size: Size): Uint8Array {
+  const { w, h } = size
+  const band = Math.max(6, Math.round(Math.max(w, h) / 80))
+  const rough = new Uint8Array(w * h)
+  const seen = new Uint8Array(w * h)
+  const queue = new Int32Array(w * h)
+  for (let start = 0; start < hole.length; start++) {
+    if (!hole[start] || seen[start]) continue
+    let end = 0
+    let [left, top, right, bottom] = [w, h, 0, 0]
+    const enter = (at: number) => {
+      if (!hole[at] || seen[at]) return
+      seen[at] = 1
+      queue[end++] = at
+    }
+    enter(start)
+    for (let next = 0; next < end; next++) {
+      const at = queue[next]!
+      const x = at % w
+      const y = (at - x) / w
+      if (x < left) left = x
+      if (x > right) right = x
+      if (y < top) top = y
+      if (y > bottom) bottom = y
+      if (x > 0) enter(at - 1)
+      if (x < w - 1) enter(at + 1)
+      if (y > 0) enter(at - w)
+      if (y < h - 1) enter(at + w)
+    }
+    const piece = queue.subarray(0, end)
+    const window = common(
+      { x: left - band, y: top - band, w: right - left + 1 + 2 * band, h: bottom - top + 1 + 2 * band },
+      { x: 0, y: 0, w, h },
+    )
+    const own = new Uint8Array(window.w * window.h)
+    for (const at of piece) own[(Math.floor(at / w) - window.y) * window.w + (at % w) - window.x] = 1
+    const steps = stepsFrom(own, window.w, window.h)
+    let around = 0
+    let high = 0
+    for (let at = 0; at < steps.length; at++) {
+      if (steps[at] === 0 || steps[at]! > band) continue
+      const x = window.x + (at % window.w)
+      const y = window.y + Math.floor(at / window.w)
+      const value = roughness(data, source, size, x, y)
+      if (value < 0) continue
+      around++
+      if (value > ROUGH) high++
+    }
+    if (high > ROUGH_SHARE * around) for (const at of piece) rough[at] = 1
+  }
+  return rough
+}
+
+/** Half of the pixels within three of another; the other half lies opposite. */
+const PAIRS = [0, 1, 2, 3].flatMap(dy =>
+  [-3, -2, -1, 0, 1, 2, 3].filter(dx => dy > 0 || dx > 0).map(dx => [dx, dy] as const),
+)
+
+/**
+ * How far a pixel lies off the mean of those around it, of which only such count whose opposite is known too: a slope
+ * is not rough. −1 where too few are known.
+ */
+export function roughness(data: Uint8Array, known: Uint8Array, { w, h }: Size, x: number, y: number): number {
+  const at = y * w + x
+  if (!known[at]) return -1
+  let [r, g, b, count] = [0, 0, 0, 0]
+  for (const [dx, dy] of PAIRS) {
+    if (x - dx < 0 || x + dx < 0 || x - dx >= w || x + dx >= w || y - dy < 0 || y + dy >= h) continue
+    const one = at + dy * w + dx
+    const other = at - dy * w - dx
+    if (!known[one] || !known[other]) continue
+    count += 2
+    r += data[one * 4]! + data[other * 4]!
+    g += data[one * 4 + 1]! + data[other * 4 + 1]!
+    b += data[one * 4 + 2]! + data[other * 4 + 2]!
+  }
+  if (count < 8) return -1
+  return Math.max(
+    Math.abs(data[at * 4]! - r / count),
+    Math.abs(data[at * 4 + 1]! - g / count),
+    Math.abs(data[at * 4 + 2]! - b / count),
+  )
+}
+
+/** Lays a smooth surface through all pixels that are not known, in place, beginning at half the size. */
+export function spread(values: Float32Array, known: Uint8Array, w: number, h: number, channels: number) {
+  const open = whereSet(known, 0)
+  if (open.length === 0 || open.length === known.length) return
+  if (w > 2 || h > 2) {
+    const small = half(values, known, w, h, channels)
+    spread(small.values, small.known, small.w, small.h, channels)
+    enlarge(small.values, [small.w, small.h], values, [w, h], open, channels)
+  }
+  const rounds = open.length > 1_000_000 ? 8 : open.length > 200_000 ? 20 : 40
+  const isEven = (at: number) => ((at % w) + Math.floor(at / w)) % 2 === 0
+  const sweeps = [open.filter(isEven), open.filter(at => !isEven(at))]
+  for (let round = 0; round < rounds; round++)
+    for (const sweep of sweeps) relax(values, sweep, w, h, channels)
+}
+
+function enlarge(
+  small: Float32Array,
+  [W, H]: [number, number],
+  values: Float32Array,
+  [w, h]: [number, number],
+  open: Int32Array,
+  channels: number,
+) {
+  const u = between(w, 2, W)
+  const v = between(h, 2, H)
+  for (const at of open) {
+    const x = at % w
+    const y = (at - x) / w
+    const across = u.part[x]!
+    const down = v.part[y]!
+    const upperLeft = (v.low[y]! * W + u.low[x]!) * channels
+    const upperRight = (v.low[y]! * W + u.high[x]!) * channels
+    const lowerLeft = (v.high[y]! * W + u.low[x]!) * channels
+    const lowerRight = (v.high[y]! * W + u.high[x]!) * channels
+    for (let channel = 0; channel < channels; channel++) {
+      const above = small[upperLeft + channel]! * (1 - across) + small[upperRight + channel]! * across
+      const below = small[lowerLeft + channel]! * (1 - across) + small[lowerRight + channel]! * across
+      values[at * channels + channel] = above * (1 - down) + below * down
+    }
+  }
+}
+
+function relax(values: Float32Array, open: Int32Array, w: number, h: number, channels: number) {
+  for (let i = 0; i < open.length; i++) {
+    const at = open[i]!
+    const x = at % w
+    const hasLeft = x > 0
+    const hasRight = x < w - 1
+    const hasUpper = at >= w
+    const hasLower = at < w * (h - 1)
+    const count = Number(hasLeft) + Number(hasRight) + Number(hasUpper) + Number(hasLower)
+    if (count === 0) continue
+    const end = (at + 1) * channels
+    for (let value = at * channels; value < end; value++) {
+      let sum = 0
+      if (hasLeft) sum += values[value - channels]!
+      if (hasRight) sum += values[value + channels]!
+      if (hasUpper) sum += values[value - w * channels]!
+      if (hasLower) sum += values[value + w * channels]!
+      values[value] = clamp(values[value]! + (sum / count - values[value]!) * PULL, 0, 255)
+    }
+  }
+}

@@ -1,0 +1,185 @@
+import type { RgbaImage } from '../../../shell/shell'
+import type { Area, Rgb } from '../video/colorAreas'
+import { above, clamp, inRect } from './areas'
+import { pieces } from './components'
+import { apart, apartSquared, FAR, median, NEAR, ramp } from './paint'
+
+const FLOODED = (NEAR + FAR) / 2
+const ON_LINE = NEAR * 1.3
+const SAMPLES = 40_000
+/** Stretches of the samples, from the furthest off the background to the nearest, that may hold pure paint. */
+const BANDS = [
+  [0.02, 0.2],
+  [0.1, 0.35],
+  [0.3, 0.6],
+  [0.6, 0.9],
+] as const
+
+export type Cover = {
+  alpha: Float32Array
+  /** The one colour that the element is painted with. */
+  paint: Rgb | null
+}
+
+type Asked = {
+  element: { words: boolean; solid: boolean }
+  rect: Area
+  area: Area
+  /** The colours behind the element. */
+  back: Float32Array
+  /** Where it may have alpha. */
+  free: Uint8Array
+  /** What lies on its own shape. */
+  mine: Uint8Array
+}
+
+/** How much of each pixel an element covers, told by how far the picture has moved from what lies behind it. */
+export function paintCover(picture: RgbaImage, asked: Asked): Cover {
+  const { element, area } = asked
+  const far = farFromBack(picture, asked)
+  const isPainted = element.words || !element.solid
+  const paint = isPainted ? paintOf(picture, asked, far) : null
+  const alpha = isPainted ? painted(picture, asked, far, paint) : unreached(asked, far)
+  dropStrangers(alpha, asked, element.words ? 0.004 : 0.002, area)
+  return { alpha, paint }
+}
+
+function farFromBack({ width, data }: RgbaImage, { area, back }: Asked): Float32Array {
+  const far = new Float32Array(area.w * area.h)
+  for (let y = 0, at = 0; y < area.h; y++) {
+    let pixel = ((area.y + y) * width + area.x) * 4
+    for (const end = at + area.w; at < end; at++, pixel += 4) {
+      const b = at * 3
+      far[at] = apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, back[b]!, back[b + 1]!, back[b + 2]!)
+    }
+  }
+  return far
+}
+
+/** Whatever is no background mixes it with the paint: the colour is the one towards which most samples lie. */
+function paintOf({ width, data }: RgbaImage, { rect, area, back, free }: Asked, far: Float32Array) {
+  const step = Math.max(1, Math.floor(Math.sqrt((rect.w * rect.h) / SAMPLES)))
+  const found: number[] = []
+  for (let y = 0; y < area.h; y += step) {
+    for (let x = 0; x < area.w; x += step) {
+      const at = y * area.w + x
+      if (free[at] && far[at]! >= FAR && inRect(rect, area.x + x, area.y + y)) found.push(at)
+    }
+  }
+  found.sort((a, b) => far[b]! - far[a]!)
+  const pixelOf = (at: number) => ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
+
+  let best: { paint: Rgb; share: number } | null = null
+  for (const [from, to] of BANDS) {
+    const band = found.slice(Math.floor(found.length * from), Math.max(1, Math.ceil(found.length * to)))
+    if (band.length === 0) continue
+    const pixels = band.map(pixelOf)
+    const paint = [0, 1, 2].map(channel => median(pixels.map(pixel => data[pixel + channel]!))) as Rgb
+    const explained = found.filter(at => offLine(data, pixelOf(at), back, at * 3, paint) < ON_LINE).length
+    const share = explained / found.length
+    if (share > (best ? best.share + 0.12 : 0.6)) best = { paint, share }
+  }
+  return best?.paint ?? null
+}
+
+function offLine(data: Uint8Array, pixel: number, back: Float32Array, at: number, [R, G, B]: Rgb): number {
+  const [r, g, b] = [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!]
+  const [br, bg, bb] = [back[at]!, back[at + 1]!, back[at + 2]!]
+  const [dr, dg, db] = [R - br, G - bg, B - bb]
+  const long = dr * dr + dg * dg + db * db
+  const t = long < 1 ? 0 : clamp(((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long, 0, 1.1)
+  return apart(r, g, b, br + dr * t, bg + dg * t, bb + db * t)
+}
+
+function painted(
+  { width, data }: RgbaImage,
+  { area, back, free }: Asked,
+  far: Float32Array,
+  paint: Rgb | null,
+) {
+  const alpha = new Float32Array(far.length)
+  for (let at = 0; at < far.length; at++) {
+    if (!free[at]) continue
+    if (!paint) {
+      alpha[at] = ramp(far[at]!, NEAR, FAR)
+      continue
+    }
+    const pixel = ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
+    const [r, g, b] = [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!]
+    const [br, bg, bb] = [back[at * 3]!, back[at * 3 + 1]!, back[at * 3 + 2]!]
+    const [dr, dg, db] = [paint[0] - br, paint[1] - bg, paint[2] - bb]
+    const long = dr * dr + dg * dg + db * db
+    if (long < 60) continue
+    const t = clamp(((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long, 0, 1)
+    if (t <= 0.1) continue
+    const off = Math.sqrt(apartSquared(r, g, b, br + dr * t, bg + dg * t, bb + db * t)) / 3
+    alpha[at] = clamp((t - 0.1) / 0.8, 0, 1) * (1 - ramp(off, FAR * 0.6, FAR * 1.3))
+  }
+  return alpha
+}
+
+/** All that a flood of background from the margin does not reach, whatever its colour. */
+function unreached({ rect, area, free }: Asked, far: Float32Array): Float32Array {
+  const { w, h } = area
+  const flooded = new Uint8Array(w * h)
+  const open = new Int32Array(w * h)
+  let count = 0
+  const enter = (at: number) => {
+    if (flooded[at] || far[at]! > FLOODED) return
+    flooded[at] = 1
+    open[count++] = at
+  }
+  for (let x = 0; x < w; x++) {
+    if (area.y < rect.y) enter(x)
+    if (area.y + h > rect.y + rect.h) enter((h - 1) * w + x)
+  }
+  for (let y = 0; y < h; y++) {
+    if (area.x < rect.x) enter(y * w)
+    if (area.x + w > rect.x + rect.w) enter(y * w + w - 1)
+  }
+  while (count > 0) {
+    const at = open[--count]!
+    const x = at % w
+    if (x > 0) enter(at - 1)
+    if (x < w - 1) enter(at + 1)
+    if (at >= w) enter(at - w)
+    if (at < w * (h - 1)) enter(at + w)
+  }
+  const alpha = new Float32Array(w * h)
+  for (let at = 0; at < alpha.length; at++) {
+    if (!free[at] || flooded[at]) continue
+    const x = at % w
+    const isRim =
+      (x > 0 && flooded[at - 1]) ||
+      (x < w - 1 && flooded[at + 1]) ||
+      (at >= w && flooded[at - w]) ||
+      (at < w * (h - 1) && flooded[at + w])
+    alpha[at] = isRim ? ramp(far[at]!, NEAR, FAR * 1.4) : 1
+  }
+  return alpha
+}
+
+/** Clears specks, and pieces that lie mostly off the element's own shape: they belong to somebody else. */
+function dropStrangers(alpha: Float32Array, { mine }: Asked, leastShare: number, { w, h }: Area) {
+  const { label, sizes } = pieces(above(alpha, 0.35), w, h)
+  const own = new Uint32Array(sizes.length)
+  for (let at = 0; at < label.length; at++) if (mine[at]) own[label[at]!]!++
+  const isOwn = sizes.map((size, number) => number > 0 && own[number]! > 0.6 * size)
+  const largest = sizes.reduce((most, size, number) => (isOwn[number] ? Math.max(most, size) : most), 1)
+  const least = Math.max(3, largest * leastShare)
+  const isKept = sizes.map((size, number) => isOwn[number]! && size >= least)
+
+  const besideKept = (at: number) => {
+    const x = at % w
+    const y = (at - x) / w
+    for (let row = Math.max(0, y - 2); row <= Math.min(h - 1, y + 2); row++) {
+      for (let column = Math.max(0, x - 2); column <= Math.min(w - 1, x + 2); column++)
+        if (isKept[label[row * w + column]!]) return true
+    }
+    return false
+  }
+  for (let at = 0; at < alpha.length; at++) {
+    if (alpha[at]! === 0 || isKept[label[at]!]) continue
+    if (label[at] !== 0 || !besideKept(at)) alpha[at] = 0
+  }
+}

@@ -1,0 +1,52 @@
+import { where } from './areas'
+import { spread } from './fillHole'
+import { whereSet } from './halved'
+
+/** Colours a wide place from the source around it, as a smooth surface. Three floats a pixel, in place. */
+export function pour(colors: Float32Array, mask: Uint8Array, source: Uint8Array, w: number, h: number) {
+  const known = where(source, (on, at) => on > 0 && !mask[at])
+  const surface = colors.slice()
+  spread(surface, known, w, h, 3)
+  for (let at = 0; at < mask.length; at++)
+    if (mask[at]) colors.set(surface.subarray(at * 3, at * 3 + 3), at * 3)
+}
+
+/** Lets the source's colours run so many pixels into the mask: a rim keeps nothing of what lies behind it. */
+export function runInto(
+  colors: Float32Array,
+  mask: Uint8Array,
+  source: Uint8Array,
+  [w, h]: [w: number, h: number],
+  steps: number,
+) {
+  const filled = source.slice()
+  let open: ArrayLike<number> & Iterable<number> = whereSet(mask, 1).filter(at => !filled[at])
+  for (let step = 0; step < steps && open.length > 0; step++) {
+    const reached: number[] = []
+    const left: number[] = []
+    for (const at of open) {
+      const x = at % w
+      const y = (at - x) / w
+      let [r, g, b, count] = [0, 0, 0, 0]
+      for (let row = Math.max(0, y - 1); row <= Math.min(h - 1, y + 1); row++) {
+        for (let next = row * w + Math.max(0, x - 1); next <= row * w + Math.min(w - 1, x + 1); next++) {
+          if (!filled[next]) continue
+          r += colors[next * 3]!
+          g += colors[next * 3 + 1]!
+          b += colors[next * 3 + 2]!
+          count++
+        }
+      }
+      if (count === 0) {
+        left.push(at)
+        continue
+      }
+      colors[at * 3] = r / count
+      colors[at * 3 + 1] = g / count
+      colors[at * 3 + 2] = b / count
+      reached.push(at)
+    }
+    for (const at of reached) filled[at] = 1 // only now: all of one step look at those before it
+    open = left
+  }
+}

@@ -1,0 +1,285 @@
+// Fills a textured hole with the picture's own texture: each hole pixel is matched with a patch elsewhere, by trying
+// the neighbours' matches and random places, on ever finer levels. The same picture always comes out the same.
+
+import { half, whereSet } from './halved'
+
+/** Patches reach this far from their centre. */
+const REACH = 3
+const SIDE = 2 * REACH + 1
+const PIXELS = SIDE * SIDE
+const COARSEST = 64
+const SEED = 7
+const MANY = 150_000
+const TOO_MANY = 600_000
+
+/** Votes count less the deeper in the hole they come from: those near its rim have seen more of the picture. */
+const deep = Float64Array.from({ length: 61 }, (_, depth) => 1.25 ** -depth)
+/** On the finest level, votes of patches whose centre is near count most: they keep the texture sharp. */
+const middle = Float64Array.from({ length: 2 * REACH * REACH + 1 }, (_, squared) => Math.exp(-squared / 0.8))
+
+export type WeaveLevel = {
+  /** Three floats a pixel; in the hole a first guess. */
+  rgb: Float32Array
+  /** What may be copied into the hole. */
+  source: Uint8Array
+  hole: Uint8Array
+  w: number
+  h: number
+}
+
+type Field = { match: Int32Array; w: number; h: number }
+
+/** Random numbers from 0 to 1 that repeat for the same seed. */
+export function chance(seed: number): () => number {
+  let a = seed >>> 0
+  return () => {
+    a = (a + 0x6d2b79f5) >>> 0
+    let t = Math.imul(a ^ (a >>> 15), a | 1)
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
+    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32
+  }
+}
+
+/** Changes the colours of the hole in place. */
+export function weave(level: WeaveLevel) {
+  const levels = [level]
+  while (Math.min(levels.at(-1)!.w, levels.at(-1)!.h) > COARSEST) levels.push(coarser(levels.at(-1)!))
+  const next = chance(SEED)
+  let field: Field | null = null
+  while (levels.length > 0) field = weaveLevel(levels.pop()!, field, next, levels.length === 0)
+}
+
+function coarser({ rgb, source, hole, w, h }: WeaveLevel): WeaveLevel {
+  const all = half(rgb, new Uint8Array(w * h).fill(1), w, h, 3)
+  const known = half(rgb, source, w, h, 3)
+  const holes = new Uint8Array(all.w * all.h)
+  for (let y = 0, at = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, at++) if (hole[at]) holes[(y >> 1) * all.w + (x >> 1)] = 1
+  }
+  for (let cell = 0; cell < holes.length; cell++) {
+    if (holes[cell]) known.known[cell] = 0
+    if (known.known[cell]) all.values.set(known.values.subarray(cell * 3, cell * 3 + 3), cell * 3)
+  }
+  return { rgb: all.values, source: known.known, hole: holes, w: all.w, h: all.h }
+}
+
+/** Which pixels are the centre of a patch made of source only, and the mean colours of those patches. */
+function patchesOf({ rgb, source, w, h }: WeaveLevel) {
+  const isCandidate = new Uint8Array(w * h)
+  const means = new Float32Array(w * h * 3)
+  const counts = new Float64Array(w)
+  const sums = new Float64Array(w * 3)
+  const addRow = (y: number, sign: 1 | -1) => {
+    for (let x = 0, at = y * w; x < w; x++, at++) {
+      counts[x]! += sign * source[at]!
+      sums[x * 3]! += sign * rgb[at * 3]!
+      sums[x * 3 + 1]! += sign * rgb[at * 3 + 1]!
+      sums[x * 3 + 2]! += sign * rgb[at * 3 + 2]!
+    }
+  }
+  let count = 0
+  for (let y = 0; y < h; y++) {
+    addRow(y, 1)
+    if (y < SIDE - 1) continue
+    let patch = 0
+    let [r, g, b] = [0, 0, 0]
+    for (let x = 0; x < w; x++) {
+      patch += counts[x]!
+      r += sums[x * 3]!
+      g += sums[x * 3 + 1]!
+      b += sums[x * 3 + 2]!
+      if (x < SIDE - 1) continue
+      if (patch === PIXELS) {
+        const at = (y - REACH) * w + x - REACH
+        isCandidate[at] = 1
+        count++
+        means[at * 3] = r / PIXELS
+        means[at * 3 + 1] = g / PIXELS
+        means[at * 3 + 2] = b / PIXELS
+      }
+      const gone = x - SIDE + 1
+      patch -= counts[gone]!
+      r -= sums[gone * 3]!
+      g -= sums[gone * 3 + 1]!
+      b -= sums[gone * 3 + 2]!
+    }
+    addRow(y - SIDE + 1, -1)
+  }
+  return { isCandidate, means, count }
+}
+
+/** How many steps each hole pixel lies from the source; 0 where no way leads there. */
+function depthsOf(source: Uint8Array, hole: Uint8Array, holes: Int32Array, w: number): Uint8Array {
+  const depth = new Uint8Array(hole.length)
+  const queue = new Int32Array(holes.length)
+  let end = 0
+  const neighbours = (at: number, visit: (next: number) => void) => {
+    const x = at % w
+    if (x > 0) visit(at - 1)
+    if (x < w - 1) visit(at + 1)
+    if (at >= w) visit(at - w)
+    if (at + w < hole.length) visit(at + w)
+  }
+  for (const at of holes) {
+    let isRim = false
+    neighbours(at, next => {
+      if (source[next]) isRim = true
+    })
+    if (!isRim) continue
+    depth[at] = 1
+    queue[end++] = at
+  }
+  for (let start = 0; start < end; start++) {
+    const at = queue[start]!
+    neighbours(at, next => {
+      if (!hole[next] || depth[next]) return
+      depth[next] = Math.min(deep.length - 1, depth[at]! + 1)
+      queue[end++] = next
+    })
+  }
+  return depth
+}
+
+function weaveLevel(
+  level: WeaveLevel,
+  coarse: Field | null,
+  random: () => number,
+  isFinest: boolean,
+): Field | null {
+  const { rgb, source, hole, w, h } = level
+  const { isCandidate, means, count } = patchesOf(level)
+  if (count === 0) return null
+  const holes = whereSet(hole, 1)
+  const depth = depthsOf(source, hole, holes, w)
+  const match = new Int32Array(w * h).fill(-1)
+  inherit()
+
+  // By place in `holes`: a whole map of either would cost hundreds of megabytes.
+  const costs = new Float32Array(holes.length)
+  const guess = new Float32Array(holes.length * 3)
+  for (let i = 0; i < holes.length; i++) guess.set(rgb.subarray(holes[i]! * 3, holes[i]! * 3 + 3), i * 3)
+
+  const isLarge = holes.length > TOO_MANY
+  const searches = !(isFinest && isLarge)
+  const rounds = !coarse ? 12 : isLarge ? 1 : holes.length > MANY ? 3 : 5
+  const indexOf = isFinest ? null : new Int32Array(w * h)
+  if (indexOf) for (let i = 0; i < holes.length; i++) indexOf[holes[i]!] = i
+  vote()
+  for (let round = 0; round < rounds; round++) {
+    for (let i = 0; i < holes.length; i++) costs[i] = costOf(i, match[holes[i]!]!, Number.POSITIVE_INFINITY)
+    for (let i = 0; i < holes.length; i++) improve(i, -1)
+    for (let i = holes.length - 1; i >= 0; i--) improve(i, 1)
+    vote()
+  }
+  return { match, w, h }
+
+  /** Matches of the coarser level lead to the same place here. Where there is none, any patch is a beginning. */
+  function inherit() {
+    let candidates: Int32Array | null = null
+    for (const at of holes) {
+      const x = at % w
+      const y = (at - x) / w
+      const from = coarse
+        ? coarse.match[Math.min(coarse.h - 1, y >> 1) * coarse.w + Math.min(coarse.w - 1, x >> 1)]!
+        : -1
+      if (from >= 0) {
+        const X = 2 * (from % coarse!.w) + (x & 1)
+        const Y = 2 * Math.floor(from / coarse!.w) + (y & 1)
+        if (X < w && Y < h && isCandidate[Y * w + X]) {
+          match[at] = Y * w + X
+          continue
+        }
+      }
+      candidates ??= whereSet(isCandidate, 1)
+      match[at] = candidates[Math.floor(random() * candidates.length)]!
+    }
+  }
+
+  function costOf(i: number, candidate: number, bound: number): number {
+    const at = holes[i]!
+    const x = at % w
+    const y = (at - x) / w
+    const dr = guess[i * 3]! - means[candidate * 3]!
+    const dg = guess[i * 3 + 1]! - means[candidate * 3 + 1]!
+    const db = guess[i * 3 + 2]! - means[candidate * 3 + 2]!
+    let sum = (dr * dr + dg * dg + db * db) * PIXELS * 0.5
+    const limit = bound * PIXELS
+    const left = Math.max(-REACH, -x)
+    const right = Math.min(REACH, w - 1 - x)
+    const bottom = Math.min(REACH, h - 1 - y)
+    let counted = 0
+    for (let dy = Math.max(-REACH, -y); dy <= bottom; dy++) {
+      let own = (at + dy * w + left) * 3
+      let other = (candidate + dy * w + left) * 3
+      for (const end = own + (right - left + 1) * 3; own < end; own += 3, other += 3) {
+        const r = rgb[own]! - rgb[other]!
+        const g = rgb[own + 1]! - rgb[other + 1]!
+        const b = rgb[own + 2]! - rgb[other + 2]!
+        sum += r * r + g * g + b * b
+      }
+      counted += right - left + 1
+      if (sum > limit) return Number.POSITIVE_INFINITY
+    }
+    return sum / counted
+  }
+
+  function attempt(i: number, candidate: number) {
+    const at = holes[i]!
+    if (candidate < 0 || candidate >= match.length || !isCandidate[candidate] || match[at] === candidate)
+      return
+    const cost = costOf(i, candidate, costs[i]!)
+    if (cost >= costs[i]!) return
+    match[at] = candidate
+    costs[i] = cost
+  }
+
+  /** Tries what follows from the neighbours already visited in this sweep, then random places ever nearer. */
+  function improve(i: number, side: 1 | -1) {
+    const at = holes[i]!
+    const x = at % w
+    const y = (at - x) / w
+    if (x + side >= 0 && x + side < w && match[at + side]! >= 0) attempt(i, match[at + side]! - side)
+    if (y + side >= 0 && y + side < h && match[at + side * w]! >= 0)
+      attempt(i, match[at + side * w]! - side * w)
+    if (!searches) return
+    for (let r = Math.max(w, h); r >= 1; r >>= 1) {
+      const mx = match[at]! % w
+      const my = (match[at]! - mx) / w
+      const X = Math.floor(mx + (2 * random() - 1) * r + 0.5)
+      const Y = Math.floor(my + (2 * random() - 1) * r + 0.5)
+      if (X >= 0 && X < w && Y >= 0 && Y < h) attempt(i, Y * w + X)
+    }
+  }
+
+  /** Each hole pixel takes the mean of what the patches over it hold there. */
+  function vote() {
+    const span = isFinest ? 2 : REACH
+    const voted = new Float32Array(holes.length * 3)
+    for (let i = 0; i < holes.length; i++) {
+      const at = holes[i]!
+      const x = at % w
+      const y = (at - x) / w
+      let [r, g, b, weights] = [0, 0, 0, 0]
+      for (let dy = Math.max(-span, -y); dy <= Math.min(span, h - 1 - y); dy++) {
+        for (let dx = Math.max(-span, -x); dx <= Math.min(span, w - 1 - x); dx++) {
+          const voter = at + dy * w + dx
+          if (!hole[voter]) continue
+          const from = (match[voter]! - dy * w - dx) * 3
+          const weight =
+            deep[depth[voter]!]! *
+            (indexOf ? Math.exp(-costs[indexOf[voter]!]! / 800) + 0.001 : middle[dx * dx + dy * dy]!)
+          r += rgb[from]! * weight
+          g += rgb[from + 1]! * weight
+          b += rgb[from + 2]! * weight
+          weights += weight
+        }
+      }
+      if (weights > 0) {
+        voted[i * 3] = r / weights
+        voted[i * 3 + 1] = g / weights
+        voted[i * 3 + 2] = b / weights
+      } else voted.set(rgb.subarray(at * 3, at * 3 + 3), i * 3)
+    }
+    for (let i = 0; i < holes.length; i++) rgb.set(voted.subarray(i * 3, i * 3 + 3), holes[i]! * 3)
+  }
+}
