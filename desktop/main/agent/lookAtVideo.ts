@@ -55,7 +55,7 @@ export async function sheet(video: Video, input: JsonRecord, workDir: string): P
   const seeking = ['-ss', secondsText(seek), '-copyts', '-start_at_zero', '-t', secondsText(end - seek + 1)]
   await run(ffmpegPath(), [
     ...['-y', '-loglevel', 'error', ...seeking, '-i', video.file, ...video.stream],
-    ...['-vf', filters.join(','), '-frames:v', '1', '-q:v', '2', '-update', '1', file.replaceAll('%', '%%')],
+    ...['-vf', filters.join(','), '-frames:v', '1', '-q:v', '2', '-update', '1', file],
   ])
   const [shownStart, shownEnd, shownEvery] = [start, end, every].map(thousandth)
   return {

@@ -193,7 +193,7 @@ async function drawRows(rows: Row[], { canvas, cell, cellHeight, folder, first, 
   }
   const all = rows.map((_, row) => `[row${row}]`).join('')
   graph.push(rows.length > 1 ? `${all}vstack=${rows.length}[out]` : `${all}null[out]`)
-  const output = ['-map', '[out]', '-frames:v', '1', '-q:v', '2', '-update', '1', file.replaceAll('%', '%%')]
+  const output = ['-map', '[out]', '-frames:v', '1', '-q:v', '2', '-update', '1', file]
   await run(ffmpegPath(), [
     '-y',
     '-loglevel',

@@ -122,11 +122,7 @@ export async function takeFrames(
   /** Every frame written over the one before leaves the last. */
   async function takeLast(seek: number, file: string) {
     const from = Math.max(0, Math.min(seek, video.duration || seek) - 2)
-    await decode(['-ss', secondsText(from), '-i', video.file], '', [
-      '-update',
-      '1',
-      file.replaceAll('%', '%%'),
-    ])
+    await decode(['-ss', secondsText(from), '-i', video.file], '', ['-update', '1', file])
   }
 
   const decode = (input: string[], select: string, output: string[]) =>

@@ -44,7 +44,7 @@ test('tells which bands of a colour are off, and draws the frames where any is',
     [8, all],
     [9, all],
   ])
-  const found = await compareFrames(video, stills, join(dir, 'out'), ['#FAD214'], { show: 'misses' })
+  const found = await compareFrames(video, stills, join(dir, '100%d'), ['#FAD214'], { show: 'misses' })
   expect(found.misses).toEqual([3, 4, 8])
   expect([...found.worst]).toEqual([
     [3, 6],
@@ -65,8 +65,8 @@ test('tells which bands of a colour are off, and draws the frames where any is',
       /^结论：5 帧里 2 帧量到的都差不到 5 像素（f2,f9），没到的：f3 f4 f8（先看.*才改）。$/,
     ),
   ])
-  expect(found.files.map(file => file.replace(`${dir}/`, ''))).toEqual(['out/对比_3-8.jpg'])
-  expect(readdirSync(join(dir, 'out'))).toHaveLength(1)
+  expect(found.files.map(file => file.replace(`${dir}/`, ''))).toEqual(['100%d/对比_3-8.jpg'])
+  expect(readdirSync(join(dir, '100%d'))).toHaveLength(1)
   // Three rows of three panels.
   expect(await sharp(found.files[0]).metadata()).toMatchObject({ width: 1440, height: 810 })
 })

@@ -59,7 +59,7 @@ async function writeStack(rows: readonly ComparedRow[], file: string) {
     '-i',
     'pipe:0',
   ]
-  const output = ['-frames:v', '1', '-q:v', '2', '-update', '1', file.replaceAll('%', '%%')]
+  const output = ['-frames:v', '1', '-q:v', '2', '-update', '1', file]
   await pipeToFfmpeg(['-v', 'error', '-y', ...raw, '-vf', labels.join(','), ...output], async write => {
     // Row of pixels by row of pixels, each from the three panels side by side.
     for (const { panels } of rows) {

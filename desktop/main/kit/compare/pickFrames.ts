@@ -8,10 +8,13 @@ const MOST_FRAMES = 14
 /** The frames between a cue's first and last by which its drawing is judged: where it moves, and where it rests. */
 export async function pickFrames(video: string, first: number, last: number): Promise<number[]> {
   const info = await videoInfo(video)
+  // A cue may outlast the video.
+  const end = Math.min(last, info.frames - 1)
+  if (end < first) return []
   const from = Math.max(0, first - 2)
   const to = Math.min(info.frames - 1, last + 2)
   const { changes } = await changesOf(info, [{ from, to, first: from, last: to }])
-  return keyFrames(changes, first, last)
+  return keyFrames(changes, first, end)
 }
 
 export function keyFrames(

@@ -64,7 +64,7 @@ export async function drawPictures(info: KitVideoInfo, pictures: readonly FrameP
   ]
   const outputs = pictures.flatMap(({ file }, index) => [
     ...['-map', `[out${index}]`, '-frames:v', '1', '-q:v', '2', '-update', '1'],
-    file.replaceAll('%', '%%'),
+    file,
   ])
   const args = ['-v', 'error', '-y', '-nostdin', ...input, '-filter_complex', graph.join(';'), ...outputs]
   await inSlot(() => run(ffmpegPath(), args))
