@@ -10,6 +10,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import type { Span } from '../../bridge/found'
 import { CANCELLED } from '../base/cancelling'
 import { aiPickOf } from '../base/pageArguments'
+import { pause } from '../base/pause'
 import { orReport } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
@@ -19,7 +20,6 @@ import { videoMeta } from '../media/probe'
 import { linkStyle } from '../projects/resultStyles'
 import { isMakeStep, type MakeStep, makeProgress } from './makeProgress'
 import { makeTarget, type TargetDeps } from './makeTarget'
-import { pause } from './pause'
 
 export type MakeDeps = TargetDeps & {
   call: CallServer

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { Span } from '../../bridge/found'
 import { readJson } from '../base/jsonFiles'
+import { pause } from '../base/pause'
 import { RESULT } from '../projects/projectFolders'
-import { pause } from './pause'
 
 /** What the making of an effect works on: which video, which style, which moments of it. */
 export type MakeTarget = {

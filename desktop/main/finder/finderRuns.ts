@@ -144,6 +144,15 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     })
   }
 
-  return { startWork, endWork, cancel, isPicture, inRun, register, finding }
+  return {
+    startWork,
+    endWork,
+    cancel,
+    isRunning: (id: string) => running.has(id),
+    isPicture,
+    inRun,
+    register,
+    finding,
+  }
 }
 export type FinderRuns = ReturnType<typeof createFinderRuns>

@@ -2,10 +2,20 @@
 // too.
 
 import { join } from 'node:path'
-import { isRecord, type JsonRecord } from '../../../shared/narrow'
+import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { SegmentKind } from '../../bridge/found'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { RESULT } from './projectFolders'
+
+export type KnownStyle = { id: string; title: string; effect: unknown }
+
+export function readStyles(dir: string): KnownStyle[] {
+  const kept = readJson(join(dir, RESULT))
+  const styles = isRecord(kept) && isRecord(kept.result) ? asList(kept.result.styles) : []
+  return styles
+    .filter(isRecord)
+    .map(({ id, title, effect }) => ({ id: asString(id), title: asString(title), effect }))
+}
 
 /** `edit` answers the new list, or null to leave the file as it is. */
 function editStyles(dir: string, edit: (styles: unknown[]) => unknown[] | null) {

@@ -3,12 +3,6 @@ import type { BridgeDoor } from '../../shell/shell'
 
 /** What the page can ask for and nothing answers yet: such a call fails with an error that names it. */
 type NotYetAnswered =
-  | 'findElements'
-  | 'addElement'
-  | 'wordElement'
-  | 'addWhole'
-  | 'addBackground'
-  | 'deleteElements'
   | 'extractVideo'
   | 'howtoOpen'
   | 'howtoReset'

@@ -20,6 +20,7 @@ import { startFinderRuns } from './startFinderRuns'
 import { startJobs } from './startJobs'
 import { startKit } from './startKit'
 import { startMedia } from './startMedia'
+import { startPictures } from './startPictures'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
 import { windowHandlers } from './windowHandlers'
 
@@ -53,9 +54,10 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const effects = startEffects(services, projects)
   const media = startMedia(services, projects, effects)
   const runs = startFinderRuns(services, jobs, projects)
-  const finder = startFinder(services, jobs, projects, media, runs)
   const kit = startKit(services, projects, effects)
-  const agent = startAgent(services, jobs, projects, effects, finder, kit)
+  const pictures = startPictures(services, projects, effects, media, runs, kit)
+  const finder = startFinder(services, jobs, projects, media, runs, pictures)
+  const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit)
 
   shell.scheme.serve(
     createRyScheme({
@@ -67,11 +69,12 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   )
   answerCalls(shell.bridge, {
     ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
-    ...projectAnswers(services, projects),
+    ...projectAnswers(services, projects, pictures.trashElements),
     ...exportHandlers(jobs.queue, projects.videoPathOf),
     ...effectHandlers(effects, jobs.queue, shell.bridge.push),
     ...media.handlers,
     ...finder.handlers,
+    ...pictures.handlers,
     ...agent.handlers,
   })
   jobs.queue.startExports({

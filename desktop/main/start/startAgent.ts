@@ -1,3 +1,4 @@
+import { asString } from '../../../shared/narrow'
 import { agentHandlers } from '../agent/agentHandlers'
 import { createAgent } from '../agent/createAgent'
 import { describedByMaker } from '../agent/describedByMaker'
@@ -5,6 +6,7 @@ import { createMakeEffectApi } from '../agent/makeEffectApi'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
+import type { Pictures } from '../pictures/createPictures'
 import type { Services } from './services'
 import type { Finder } from './startFinder'
 import type { Jobs } from './startJobs'
@@ -17,6 +19,7 @@ export function startAgent(
   projects: Projects,
   effects: Effects,
   finder: Finder,
+  pictures: Pick<Pictures, 'makeElement'>,
   kit: Kit,
 ) {
   const common = {
@@ -34,7 +37,7 @@ export function startAgent(
     enqueueExport: queue.enqueueExport,
     kit,
   })
-  const makeEffect: Runner = createMakeEffectApi({
+  const makeOfVideo = createMakeEffectApi({
     ...common,
     videoPathOf: projects.videoPathOf,
     folderOf: projects.folderOf,
@@ -44,6 +47,9 @@ export function startAgent(
     wakeHands: agent.wakeHands,
     localAi: { isOn: () => false, apply: async () => {} },
   })
+
+  const makeEffect: Runner = (args, context) =>
+    finder.isPicture(asString(args[0])) ? pictures.makeElement(args, context) : makeOfVideo(args, context)
 
   onSignIn(agent.wakeHands)
   agent.wakeHands()

@@ -2,13 +2,11 @@ import { systemVersion } from '../../../shared/node/platform'
 import { finderHandlers } from '../finder/finderHandlers'
 import type { FinderRuns } from '../finder/finderRuns'
 import { createVideoFinder } from '../finder/videoFinder'
+import type { Pictures } from '../pictures/createPictures'
 import type { Services } from './services'
 import type { Jobs } from './startJobs'
 import type { Media } from './startMedia'
 import type { Projects } from './startProjects'
-
-/** Nothing finds the elements of pictures yet. */
-const pictures = { shownElements: () => null, framedElements: async () => null }
 
 /** The two steps that find the effects of a video. */
 export function startFinder(
@@ -17,6 +15,7 @@ export function startFinder(
   projects: Projects,
   media: Media,
   runs: FinderRuns,
+  pictures: Pick<Pictures, 'shownElements' | 'framedElements'>,
 ) {
   const finder = createVideoFinder({
     projects,

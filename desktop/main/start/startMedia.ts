@@ -17,8 +17,9 @@ import type { Projects } from './startProjects'
 
 /** Fonts, subtitles and speech, and the export of a project with its captions and effects. */
 export function startMedia({ shell, userDataDir }: Services, projects: Projects, effects: Effects) {
+  const fontFamilies = createFontFamilies()
   const fonts = createCaptionFonts({
-    families: createFontFamilies(),
+    families: fontFamilies,
     projectsRoot: projects.projectsRoot,
     folderOf: projects.folderOf,
     shell,
@@ -46,6 +47,7 @@ export function startMedia({ shell, userDataDir }: Services, projects: Projects,
 
   return {
     speech,
+    fontFamilies,
     fontResponse: fonts.fontResponse,
     handlers: { ...fonts.handlers, ...subtitles.handlers },
     runners: { 'project-mp4': exportAs('mp4'), 'project-fcp': exportAs('fcp') },

@@ -28,7 +28,11 @@ export function startProjects({ shell, userDataDir, preferences, client }: Servi
 }
 export type Projects = ReturnType<typeof startProjects>
 
-export function projectAnswers({ shell }: Services, projects: Projects) {
+export function projectAnswers(
+  { shell }: Services,
+  projects: Projects,
+  trashElements: (id: string) => Promise<void>,
+) {
   return {
     ...projectHandlers({
       projects,
@@ -38,7 +42,7 @@ export function projectAnswers({ shell }: Services, projects: Projects) {
         const [folder] = await shell.dialogs.open({ window, kinds: 'folders', many: false, startDir })
         return folder
       },
-      trashElements: async () => {},
+      trashElements,
       copies: createPlayerCopies({
         ...projects,
         tell: (project, video) => shell.bridge.push('playableVideoChanged', { project, video }),

@@ -1,0 +1,148 @@
+// An effect that shows a piece of a picture as a still. Nobody has to write its source: the pieces differ only in
+// their pictures, their places and their words.
+
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, extname, join } from 'node:path'
+import { type EffectMeta, type EffectTemplate, effectLink } from '../../../shared/effectFormat'
+import { ELEMENT_EFFECT, elementSpec, LAYERS_EFFECT } from '../../../shared/elementSource'
+import { HOWTO } from '../../../shared/projectIds'
+import type { NamesLanguage } from '../../bridge/account'
+import type { PictureElement } from '../../bridge/found'
+import { throwIfCancelled } from '../base/cancelling'
+import { writeJson } from '../base/jsonFiles'
+import { freeDir, safeName } from '../base/safeName'
+import type { Effects } from '../effects/createEffects'
+import { CONTENT, newId, TEMPLATE, writeEffectMeta } from '../effects/library/effectFiles'
+import { scaffold } from '../effects/library/newEffect'
+import { sourceHash } from '../effects/library/sourceHash'
+import type { ElementCut } from '../kit/pictures/elementFolder'
+import { effectsDir } from '../projects/projectFolders'
+import { NAMES } from './finderNames'
+import { ELEMENT_SECONDS, type LetterFit } from './keptElements'
+
+export type Place = Pick<ElementCut, 'x' | 'y' | 'width' | 'height'>
+export type Layer = Place & { file: string; name: string }
+export type ElementParts = {
+  element: PictureElement
+  cut: Place & { canvas: { width: number; height: number } }
+  letters: LetterFit | null
+  /** Back to front. More than one makes an effect of layers. */
+  layers?: Layer[]
+}
+
+const CLASS = 'element'
+export const elementLink = (effect: string) => effectLink(effect, CLASS)
+
+const SPEC_FILE = join('src', 'spec.ts')
+
+/** Writes the sources, over those that are there. `elementDir` holds the cut-outs and fonts. */
+export function writeElement(elementDir: string, folder: string, parts: ElementParts, names: NamesLanguage) {
+  const { element, cut, letters, layers = [] } = parts
+  const words = NAMES[names]
+  const isLayered = layers.length > 1
+  const single = { ...cut, name: words.picture, file: join(elementDir, `cut-${element.id}.png`) }
+  const pictures = isLayered
+    ? layers.map((layer, index) => ({ ...layer, key: `layer${index + 1}` }))
+    : [{ ...single, key: 'picture' }]
+
+  scaffold(folder)
+  mkdirSync(join(folder, 'public'), { recursive: true })
+  for (const { file, key } of pictures) copyFileSync(file, join(folder, 'public', `${key}.png`))
+  writeFileSync(join(folder, 'src', 'Effect.tsx'), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
+  if (!isLayered) {
+    const spec = join(folder, SPEC_FILE)
+    writeFileSync(spec, elementSpec(readFileSync(spec, 'utf8')))
+  }
+  const fontFile = letters && `fonts/${safeName(letters.font.family)}${extname(letters.font.file)}`
+  if (letters && fontFile) {
+    mkdirSync(join(folder, 'public', 'fonts'), { recursive: true })
+    copyFileSync(join(elementDir, letters.font.file), join(folder, 'public', fontFile))
+  }
+
+  const shownProperties = Object.entries(words.properties).slice(0, letters ? undefined : 6)
+  const isLength = (key: string) => ['x', 'y', 'width', 'height'].includes(key)
+  const template: EffectTemplate & { words?: LetterFit['words'] } = {
+    name: basename(folder),
+    summary: '',
+    canvas: { ...cut.canvas, fps: 30 },
+    still: true,
+    tokens:
+      letters && fontFile
+        ? {
+            'font-words': { name: letters.font.family, value: letters.font.family, file: fontFile },
+            'color-words': { name: words.properties.color, value: letters.color },
+          }
+        : {},
+    parts: {
+      ...Object.fromEntries(
+        pictures.map(({ key, name, x, y, width, height }) => [
+          key,
+          { name, styles: { file: `${key}.png`, x, y, width, height, opacity: 1 } },
+        ]),
+      ),
+      ...(letters && {
+        words: {
+          name: words.words,
+          styles: {
+            'font-family': '$font-words',
+            color: '$color-words',
+            'color-bottom': letters.colorBottom === letters.color ? '$color-words' : letters.colorBottom,
+          },
+        },
+      }),
+    },
+    effects: [
+      {
+        class: CLASS,
+        name: element.title,
+        kind: element.kind,
+        parts: [...pictures.map(({ key }) => key), ...(letters ? ['words'] : [])],
+      },
+    ],
+    properties: Object.fromEntries(
+      shownProperties.map(([key, name]) => [key, { name, ...(isLength(key) && { unit: 'px' }) }]),
+    ),
+    ...(letters && { words: letters.words }),
+  }
+  writeJson(join(folder, TEMPLATE), template)
+  const lines = letters && { lines: letters.words.lines.map(({ text }) => ({ text })) }
+  const cue = { id: `${CLASS}_1`, class: CLASS, start: 0, end: ELEMENT_SECONDS, ...lines }
+  writeJson(join(folder, CONTENT), { cues: [cue] })
+}
+
+export type BuildDeps = {
+  effects: Pick<Effects, 'buildEffect'>
+  projectsRoot: () => string
+  elementDir: (id: string) => string
+}
+
+/** Makes an effect folder. `begun` hears of it at once, so that a failure can be cleaned up. */
+export async function buildElement(
+  { effects, projectsRoot, elementDir }: BuildDeps,
+  { project, style }: { project: string; style: string },
+  parts: ElementParts,
+  names: NamesLanguage,
+  begun: (dir: string, effect: string) => void,
+  signal?: AbortSignal,
+): Promise<{ dir: string; effect: string }> {
+  const dir = freeDir(effectsDir(projectsRoot()), parts.element.title)
+  const effect = newId()
+  mkdirSync(dir, { recursive: true })
+  begun(dir, effect)
+  const meta: EffectMeta = {
+    lumaquill: 1,
+    id: effect,
+    origin: { kind: 'made', project, style },
+    kind: parts.element.kind,
+    unsaved: true,
+    ...(project === HOWTO && { keywords: ['海报', '贴纸'], describedBy: 'member' }),
+  }
+  // First of all: a folder without it would count as one that the member brought in.
+  writeEffectMeta(dir, { ...meta, unfinished: true })
+  writeElement(elementDir(project), dir, parts, names)
+  const built = await effects.buildEffect(dir)
+  if (!built.ok) throw new Error(built.errors.join('\n'))
+  throwIfCancelled(signal)
+  writeEffectMeta(dir, { ...meta, base: sourceHash(dir) })
+  return { dir, effect }
+}

@@ -1,0 +1,201 @@
+// Finds the elements of a picture: the server's AI names them, the measuring kit cuts them out. Each part of it that
+// is done is kept, so that a run which was stopped goes on from there and asks nothing twice.
+
+import { existsSync } from 'node:fs'
+import { readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { asString } from '../../../shared/narrow'
+import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
+import type { AiPick } from '../../bridge/ai'
+import type { PageId } from '../../bridge/contract'
+import { orCancelled, throwIfCancelled } from '../base/cancelling'
+import { report } from '../base/report'
+import type { CallServer, UploadServer } from '../base/serverCall'
+import { unfinished } from '../base/wholeFile'
+import type { FinderRuns, FindingContext } from '../finder/finderRuns'
+import { STILL_MAX_EDGE } from '../media/stills'
+import { type CutDeps, withBackground } from './cutElements'
+import type { KeptElements, LetterFit } from './keptElements'
+import { type LetterFont, measureLetters } from './letterFonts'
+import { elementsOf, piecesOf } from './serverElements'
+
+export type FindDeps = CutDeps & {
+  runs: Pick<FinderRuns, 'finding'>
+  fonts: () => Promise<LetterFont[]>
+  call: CallServer
+  upload: UploadServer
+}
+type Asked = { names: NamesLanguage; ai?: AiPick }
+
+export function createFindElements({ kit, store, projects, runs, fonts, call, upload }: FindDeps) {
+  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
+
+  async function findElements(
+    id: string,
+    anew: boolean,
+    page: PageId,
+    names: NamesLanguage,
+    ai: AiPick | null,
+  ): Promise<ServerAnswer> {
+    if (!projects.videoPathOf(id)) return { status: 404, json: { code: 'no-video' } }
+    const asked = { names, ...(ai && { ai }) }
+    return runs.finding(id, page, context =>
+      store.inTurn(id, () => find(id, anew ? null : store.read(id), asked, context), context.signal),
+    )
+  }
+
+  async function find(
+    id: string,
+    before: KeptElements | null,
+    asked: Asked,
+    context: FindingContext,
+  ): Promise<ServerAnswer> {
+    const { signal, send, begin, log } = context
+    const dir = store.dirOf(id)
+    let kept = before
+    if (!kept || !existsSync(join(dir, 'picture.png'))) {
+      const read = await readAnew(id, kept, asked, context)
+      if ('status' in read) return read
+      kept = read
+    }
+    const { elements } = kept
+    send('cut', 0.1)
+    if (!existsSync(join(dir, 'around.json'))) {
+      begin('subjects')
+      const { masks } = await kit('readAround', { dir, elements }, signal)
+      log(`${masks} subjects around them`)
+    }
+    store.write(id, kept)
+
+    const letters = await lettersMeanwhile(id, kept, signal)
+    try {
+      if (!kept.pieces) kept = { ...kept, ...(await completed(id, kept, asked, context)) }
+      if (letters) {
+        begin('letters')
+        send('cut', 0.6)
+        const measured = await letters.ended
+        throwIfCancelled(signal)
+        if (measured) {
+          kept = { ...kept, letters: measured }
+          log(
+            Object.entries(measured)
+              .map(([element, { font }]) => `${element} ${font.family}`)
+              .join('\n'),
+          )
+        }
+      }
+    } finally {
+      // It reads the folder that the next run may begin anew.
+      await letters?.stop()
+    }
+
+    send('cut', 0.8)
+    begin('cut')
+    const { cut, background } = await kit('cutPicture', { dir, elements, pieces: kept.pieces ?? {} }, signal)
+    log(`${cut} of ${elements.length} cut out${background ? ', and the background' : ''}`)
+    store.write(id, background ? { ...kept, elements: withBackground(elements, asked.names) } : kept)
+    return { status: 200, json: { ...store.shown(id) } }
+  }
+
+  /** Reads the picture and has its elements named, unless they are known. What was there stays until both are done. */
+  async function readAnew(
+    id: string,
+    known: KeptElements | null,
+    asked: Asked,
+    { signal, send, begin, log, asking }: FindingContext,
+  ): Promise<KeptElements | ServerAnswer> {
+    const dir = store.dirOf(id)
+    const freshDir = unfinished(dir)
+    try {
+      begin('read')
+      send('scan', 0.1)
+      const file = projects.videoPathOf(id)
+      if (!file) return { status: 404, json: { code: 'no-video' } }
+      const read = await kit('readPicture', { file, dir: freshDir, longest: STILL_MAX_EDGE }, signal)
+      const { width, height, words, subjects } = read
+      log(`${width}x${height}, ${words.length} words, ${subjects} subjects`)
+
+      let kept = known
+      if (!kept) {
+        send('upload', 0)
+        begin('upload')
+        const sent = await sendScan(id, 0, join(freshDir, 'sent.jpg'), signal)
+        if (sent.status !== 200) return sent
+        send('looking', 0)
+        begin('find', 'claude')
+        const answer = await asking(task => call('POST', pathOf(id, 'elements'), { task, words, ...asked }))
+        if (answer.status !== 200 || !Array.isArray(answer.json.elements)) return answer
+        kept = { width, height, elements: elementsOf(answer.json.elements), at: Date.now() }
+        log(kept.elements.map(({ id: name, kind, title }) => `${name} ${kind} ${title}`).join('\n'))
+      }
+      await rm(dir, { recursive: true, force: true })
+      await rename(freshDir, dir)
+      return kept
+    } finally {
+      await rm(freshDir, { recursive: true, force: true })
+    }
+  }
+
+  const sendScan = async (id: string, index: number, file: string, signal: AbortSignal) => {
+    const bytes = await readFile(file)
+    return orCancelled(upload(pathOf(id, `scan/${index}`), bytes, 'image/jpeg', {}, signal), signal)
+  }
+
+  /** Fitting fonts takes long, and needs neither the server nor the other measurements. */
+  async function lettersMeanwhile(
+    id: string,
+    { elements, pieces, letters }: KeptElements,
+    signal: AbortSignal,
+  ) {
+    const dir = store.dirOf(id)
+    const isMeasured = letters && Object.values(letters).every(({ font }) => existsSync(join(dir, font.file)))
+    if (isMeasured) return null
+    await kit('cutPicture', { dir, elements, pieces: pieces ?? {}, alone: true }, signal)
+    const stopping = new AbortController()
+    const ended: Promise<Record<string, LetterFit> | null> = fonts()
+      .then(all => measureLetters(kit, all, { dir, elements }, AbortSignal.any([signal, stopping.signal])))
+      .catch(error => {
+        if (!signal.aborted && !stopping.signal.aborted) report('Measuring the letters of a picture', error)
+        return null // the words stay pictures until a later run
+      })
+    return {
+      ended,
+      async stop() {
+        stopping.abort()
+        await ended
+      },
+    }
+  }
+
+  /** Has the server draw what lies hidden behind other elements. Without its answer a later run asks again. */
+  async function completed(
+    id: string,
+    { elements }: KeptElements,
+    asked: Asked,
+    { signal, send, begin, log, asking }: FindingContext,
+  ): Promise<Pick<KeptElements, 'pieces'>> {
+    begin('hidden')
+    const covered = await kit('hiddenPicture', { dir: store.dirOf(id), elements }, signal)
+    log(covered.map(({ id: name, title, width, height }) => `${name} ${title} ${width}x${height}`).join('\n'))
+    if (covered.length === 0) return { pieces: {} }
+
+    send('complete', 0)
+    begin('upload')
+    let answer: ServerAnswer = { status: 200, json: {} }
+    for (const [index, file] of covered.flatMap(({ files }) => files).entries()) {
+      answer = await sendScan(id, index, file, signal)
+      if (answer.status !== 200) break
+    }
+    begin('complete', 'claude')
+    if (answer.status === 200) {
+      const named = covered.map(({ id: name, title, text }) => ({ id: name, title, text }))
+      answer = await asking(task => call('POST', pathOf(id, 'complete'), { task, elements: named, ...asked }))
+    }
+    const pieces = answer.status === 200 ? piecesOf(answer.json.pieces, covered) : null
+    if (pieces) return { pieces }
+    log(`not completed: ${asString(answer.json.code) || answer.status}`)
+    return {}
+  }
+
+  return findElements
+}

@@ -1,0 +1,51 @@
+import type { NamesLanguage } from '../../bridge/account'
+
+const en = {
+  whole: 'Original',
+  background: 'Background',
+  without: (name: string) => `Without ${name}`,
+  group: 'Group',
+  picture: 'Picture',
+  words: 'Words',
+  properties: {
+    file: 'Picture file',
+    x: 'Horizontal position',
+    y: 'Vertical position',
+    width: 'Width',
+    height: 'Height',
+    opacity: 'Opacity',
+    'font-family': 'Font',
+    color: 'Color',
+    'color-bottom': 'Color at the bottom',
+  },
+}
+const zh: typeof en = {
+  whole: '原图',
+  background: '背景',
+  without: name => `去掉 ${name}`,
+  group: '组合',
+  picture: '图片',
+  words: '文字',
+  properties: {
+    file: '图片文件',
+    x: '水平位置',
+    y: '垂直位置',
+    width: '宽',
+    height: '高',
+    opacity: '不透明度',
+    'font-family': '字体',
+    color: '颜色',
+    'color-bottom': '下边的颜色',
+  },
+}
+
+/** How the finder names what it makes. These names are written into files, and stay when the page changes language. */
+export const NAMES: Record<NamesLanguage, typeof en> = { en, zh }
+
+/** The name, or the first of "name 2", "name 3" … that is free. */
+export function freeTitle(name: string, taken: Iterable<string>): string {
+  const titles = new Set(taken)
+  let title = name
+  for (let count = 2; titles.has(title); count++) title = `${name} ${count}`
+  return title
+}

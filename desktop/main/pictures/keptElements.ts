@@ -1,0 +1,124 @@
+// What the finder knows of a picture: the server's answer and what was measured since, in `elements.json` of the
+// project's work folder. The pictures that go with it lie beside it in the folder `elements`.
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { isNumber, isRecord } from '../../../shared/narrow'
+import type { Box, FoundElements, PictureElement } from '../../bridge/found'
+import { readJson } from '../base/jsonFiles'
+import { slots } from '../base/turns'
+import { writeAtomic } from '../base/wholeFile'
+import type { ElementCuts, Outline, Pieces, Words } from '../kit/pictures/elementFolder'
+
+/** An element's words as they can be typed anew. The font lies in the element folder. */
+export type LetterFit = {
+  words: Words
+  font: { family: string; file: string }
+  color: string
+  colorBottom: string
+}
+export type KeptElements = {
+  /** Of the picture that all was cut from, in pixels. */
+  width: number
+  height: number
+  /** Back to front. */
+  elements: PictureElement[]
+  at: number
+  /** Absent until it is known what lies hidden behind others. */
+  pieces?: Pieces
+  /** Absent until the letters were measured. */
+  letters?: Record<string, LetterFit>
+  /** The elements cover the picture: there is no background to make. */
+  noBackground?: true
+}
+
+/** A picture plays as a still of so many seconds. */
+export const ELEMENT_SECONDS = 3
+
+export function createKeptElements(workDir: (id: string) => string) {
+  const fileOf = (id: string) => join(workDir(id), 'elements.json')
+  const dirOf = (id: string) => join(workDir(id), 'elements')
+  const lines = new Map<string, ReturnType<typeof slots>>()
+
+  function read(id: string): KeptElements | null {
+    const kept = readJson(fileOf(id))
+    return isRecord(kept) && Array.isArray(kept.elements) && isNumber(kept.width)
+      ? (kept as KeptElements)
+      : null
+  }
+
+  function cutsOf(id: string): ElementCuts | null {
+    const cuts = readJson(join(dirOf(id), 'cuts.json'))
+    return isRecord(cuts) && isRecord(cuts.cuts) && isRecord(cuts.canvas) ? (cuts as ElementCuts) : null
+  }
+
+  const saved = (id: string): FoundElements | null => {
+    const kept = read(id)
+    return kept && asFound(kept)
+  }
+
+  return {
+    dirOf,
+    read,
+    // The AI's answer in it was paid for.
+    write: (id: string, kept: KeptElements) => writeAtomic(fileOf(id), JSON.stringify(kept), { flush: true }),
+    cutsOf,
+    writeCuts: (id: string, cuts: ElementCuts) =>
+      writeAtomic(join(dirOf(id), 'cuts.json'), JSON.stringify(cuts)),
+
+    /** One at a time works on a project's elements and their folder. Don't ask for a turn within one. */
+    inTurn<T>(id: string, work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+      const line = lines.get(id) ?? slots(1)
+      lines.set(id, line)
+      return line(work, signal)
+    },
+
+    /** The letters whose font is still there: a picture that is read again leaves none. */
+    lettersOf(id: string, kept: KeptElements): Record<string, LetterFit> | undefined {
+      const fits = kept.letters && Object.entries(kept.letters)
+      return fits && Object.fromEntries(fits.filter(([, { font }]) => existsSync(join(dirOf(id), font.file))))
+    },
+
+    saved,
+    /** With the outlines that the elements were cut along. */
+    shown(id: string): FoundElements | null {
+      const found = saved(id)
+      const cuts = found && cutsOf(id)?.cuts
+      if (!found || !cuts) return found
+      const elements = found.elements.map(element => {
+        const outline = cuts[element.id]?.outline
+        return outline && outline.length > 2 ? { ...element, outline, box: boxOf(outline) } : element
+      })
+      return { ...found, elements }
+    },
+  }
+}
+export type ElementStore = ReturnType<typeof createKeptElements>
+
+const KIND_ORDER = ['flower', 'regular', 'other']
+
+/** As the page wants it: what a member most likely looks for comes first. */
+export function asFound({ width, height, elements, at }: KeptElements): FoundElements {
+  const area = ({ box }: PictureElement) => box.width * box.height
+  const ordered = [...elements].sort(
+    (a, b) =>
+      Number(a.background === true) - Number(b.background === true) ||
+      KIND_ORDER.indexOf(a.kind) - KIND_ORDER.indexOf(b.kind) ||
+      area(b) - area(a),
+  )
+  const whole = { from: 0, to: ELEMENT_SECONDS }
+  const segments = ordered.map(({ id, kind, title, ideas }) => ({
+    id,
+    kind,
+    title,
+    spans: [whole],
+    ...(ideas && { ideas }),
+  }))
+  return { ...whole, every: ELEMENT_SECONDS, count: 0, segments, at, width, height, elements }
+}
+
+export function boxOf(outline: Outline): Box {
+  const [xs, ys] = [outline.map(([x]) => x), outline.map(([, y]) => y)]
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y }
+}
