@@ -1,3 +1,5 @@
+import { mkdirSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type TestServer, withServer } from '../devserver/testServer'
 import { type DrivenApp, withApp } from '../tools/drive'
@@ -20,8 +22,16 @@ test('a member signs in with a code, and is told of a lost session and a lost se
       const shows = (uiId: string) =>
         page.waitFor(`document.querySelector('[data-ui-id="${uiId}"]') !== null`, uiId)
 
+      const inTheWay = join(app.userDataDir, 'session.bin.part')
+      mkdirSync(inTheWay)
       await page.click('login-web')
       await page.click('login-web-paste')
+      await page.type('login-web-code', await approveInBrowser(app, server, 'm_mei'))
+      await page.press('Enter')
+      expect(await page.text('login-error')).toBe('Sign-in failed (500).')
+      rmdirSync(inTheWay)
+
+      await page.click('login-web')
       await page.type('login-web-code', await approveInBrowser(app, server, 'm_mei'))
       await page.press('Enter')
       await shows('places')

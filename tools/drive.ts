@@ -122,7 +122,12 @@ export async function startApp(options: {
 
 /** The environment in which the application finds all its folders below one home. */
 export function homeEnvironment(home: string): NodeJS.ProcessEnv {
-  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...rest } = process.env
+  const {
+    DISPLAY: _display,
+    WAYLAND_DISPLAY: _wayland,
+    DBUS_SESSION_BUS_ADDRESS: _bus, // behind it lies the developer's own keyring
+    ...rest
+  } = process.env
   return {
     ...rest,
     HOME: home,

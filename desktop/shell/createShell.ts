@@ -43,6 +43,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   const bridgeScript = readBridgeScript(builtDir)
 
   let serveRy: RyHandler = notFound
+  let secretKey: Buffer | null = null
   let running: Awaited<ReturnType<typeof begin>> | null = null
   const run = () => {
     if (!running) throw new Error('The user-data folder was not claimed yet')
@@ -132,6 +133,11 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     }
     if (mode === 'address') keepPort(userDataDir, loopback.port)
     running = await begin(userDataDir, loopback, instance)
+    // The member may have to unlock it, and whoever needs it later cannot wait.
+    secretKey = await (async () => system.secretKey(userDataDir))().catch(error => {
+      console.error('The key to secrets is missing:', error)
+      return null
+    })
     return true
   }
 
@@ -188,7 +194,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       open: outside.open,
       reveal: outside.reveal,
     },
-    secrets: createSecrets(() => system.secretKey(run().userDataDir)),
+    secrets: createSecrets(() => secretKey),
 
     openOffscreen: page => run().offscreen.open(page),
     startWorker: worker => startWorker(builtDir, worker),

@@ -49,6 +49,7 @@ export async function startTestShell(
   await buildBridge(dir)
   vi.stubEnv('LUMAQUILL_HEADLESS', mode === 'headless' ? '1' : '')
   vi.stubEnv('LUMAQUILL_WINDOW', mode === 'address' ? 'address' : '')
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '') // the developer's own keyring is not for tests
   vi.stubEnv('LC_ALL', 'C') // as on a bare server: names of files must arrive there too
   const shell = await createShell({ name: 'Test', version: '1', packaged: false, dir, builtDir: dir })
   await shell.lifeCycle.claim(join(dir, 'data'), [])

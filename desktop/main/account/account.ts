@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { readJson } from '../base/jsonFiles'
 import { report } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 
 type Note = { id: string; of: string }
 

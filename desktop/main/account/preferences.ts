@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { NamesLanguage, Prefs } from '../../bridge/account'
 import { readJson } from '../base/jsonFiles'
-import { writeAtomic } from '../base/wholeFile'
 
 export type Preferences = {
   lang: Prefs['lang']

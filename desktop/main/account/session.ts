@@ -3,9 +3,9 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import { asList } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { Secrets } from '../../shell/shell'
 import { report } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 
 const RETRY_MS = 60_000
 

@@ -7,7 +7,13 @@ import { createWebSignIn, linkIn } from './webSignIn'
 const CODE = 'c'.repeat(20)
 
 function setUp() {
-  const t = { nowMs: 0, opened: [] as string[], calls: [] as JsonRecord[], completed: [] as unknown[] }
+  const t = {
+    nowMs: 0,
+    opened: [] as string[],
+    calls: [] as JsonRecord[],
+    completed: [] as unknown[],
+    isFull: false,
+  }
   let exchange: ServerAnswer = { status: 200, json: { token: 'secret', member: { id: 'm1' } } }
   const signIn = createWebSignIn({
     kind: 'local',
@@ -18,7 +24,10 @@ function setUp() {
       return { status: 200, json: { request: `r${t.calls.length}`, minutes: 10 } }
     },
     openInBrowser: address => t.opened.push(address),
-    complete: (...args) => t.completed.push(args),
+    complete(...args) {
+      if (t.isFull) throw new Error('the disk is full')
+      t.completed.push(args)
+    },
     now: () => t.nowMs,
   })
   const answerExchange = (answer: ServerAnswer) => {
@@ -49,6 +58,13 @@ test('a pasted code is exchanged with the secret behind the request; the token s
   expect(createHash('sha256').update(String(exchange!.verifier)).digest('base64url')).toBe(begin!.challenge)
   expect(t.completed).toEqual([['secret', { id: 'm1' }]])
   expect((await signIn.paste(CODE)).json.code).toBe('signin-expired') // used up
+})
+
+test('a session that cannot be kept is no success', async () => {
+  const { t, signIn } = setUp()
+  t.isFull = true
+  await signIn.start('en')
+  expect(await signIn.paste(CODE)).toEqual({ status: 500, json: {} })
 })
 
 test('only the returning link of the sign-in under way counts', async () => {

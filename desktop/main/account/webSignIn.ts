@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { isNumber } from '../../../shared/narrow'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import { type AppKind, LINK_SCHEMES } from '../base/appKind'
+import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 
 type Waiting = { verifier: string; state: string; request: string; untilMs: number }
@@ -44,8 +45,14 @@ export function createWebSignIn({
     // Without an answer the same code may still be tried again.
     if (status !== 0 && waiting === used) waiting = null
     const { token, ...rest } = json
-    if (status === 200 && typeof token === 'string') complete(token, rest.member)
-    return { status, json: rest }
+    if (status !== 200 || typeof token !== 'string') return { status, json: rest }
+    try {
+      complete(token, rest.member)
+      return { status, json: rest }
+    } catch (error) {
+      report('A new session could not be kept', error)
+      return { status: 500, json: {} }
+    }
   }
 
   return {

@@ -1,7 +1,7 @@
 import { asList } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { readJson } from '../base/jsonFiles'
 import { orReport } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 import { type AgentTask, taskOf } from './agentTask'
 
 /**

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, rm } from 'node:fs'
 import { join } from 'node:path'
+import { unfinished } from '../../../shared/node/wholeFile'
 import { reportUnless } from './report'
-import { unfinished } from './wholeFile'
 
 // What is copied into a folder of the member's stands there under a hidden name until it is whole: what a quit or a
 // crash leaves is no half project and no half film.

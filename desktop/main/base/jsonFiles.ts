@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { reportUnless } from './report'
-import { writeAtomic } from './wholeFile'
 
 // Reading is lenient (a missing or damaged file is simply absent), writing is not: a failure reaches the caller.
 export function readJson(file: string): unknown {

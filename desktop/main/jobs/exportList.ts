@@ -4,11 +4,11 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList, isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { Push } from '../../bridge/contract'
 import type { ExportState, ExportTask } from '../../bridge/exports'
 import { readJson } from '../base/jsonFiles'
 import { report } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 import { createKeptArguments } from './keptArguments'
 import type { TaskPlace, TaskState, TaskStuck } from './taskReports'
 

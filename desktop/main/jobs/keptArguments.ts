@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { report } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 
 /** What each task was asked for, a file a task, so that it can run again after a quit. */
 export function createKeptArguments(dir: string) {

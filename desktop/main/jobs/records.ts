@@ -5,9 +5,9 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { orReport, report, reportUnless } from '../base/report'
 import type { CallServer } from '../base/serverCall'
-import { writeAtomic } from '../base/wholeFile'
 import { retryingFlush } from './retryingFlush'
 
 export type ExportFacts = {

@@ -6,12 +6,12 @@ import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { HOWTO } from '../../../shared/projectIds'
 import type { ExportKind } from '../../bridge/exports'
 import { readJson } from '../base/jsonFiles'
 import { orReport, report, reportUnless } from '../base/report'
 import type { CallServer } from '../base/serverCall'
-import { writeAtomic } from '../base/wholeFile'
 
 export type TaskPlace = 'computer' | 'claude' | 'member'
 /** "waiting": this computer's share is done and the server or the member goes on. */

@@ -5,13 +5,13 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { parseSrt } from '../../../shared/subtitles'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { Subtitles, SubtitlesImport } from '../../bridge/subtitles'
 import type { Shell } from '../../shell/shell'
 import { readJson } from '../base/jsonFiles'
 import { reportUnless } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 
 const MAX_BYTES = 20 * 1024 * 1024
 

@@ -3,12 +3,12 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { wholeFile } from '../../../shared/node/wholeFile'
 import type { PlayableVideo } from '../../bridge/projects'
 import { isCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
 import { report } from '../base/report'
 import { slots } from '../base/turns'
-import { wholeFile } from '../base/wholeFile'
 import { matrixOf, plainPicture } from './drawnOverVideo'
 import { ffmpegPath, progressOf, run } from './ffmpeg'
 import { LATE_START, probe, type VideoFacts } from './probe'

@@ -7,7 +7,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { systemTar } from '../../../shared/node/platform'
-import { unfinished } from '../base/wholeFile'
+import { unfinished } from '../../../shared/node/wholeFile'
 import { start } from './ffmpeg'
 
 const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'

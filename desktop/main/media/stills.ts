@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { wholeFile } from '../base/wholeFile'
+import { wholeFile } from '../../../shared/node/wholeFile'
 import { ffmpegPath, inputOf, partArgs, run, secondsText } from './ffmpeg'
 import { probe } from './probe'
 import { pictureStream, shownPicture } from './shownPicture'

@@ -5,9 +5,9 @@ import { existsSync } from 'node:fs'
 import { open, readFile, rm, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { asString, isRecord } from '../../../shared/narrow'
+import { unfinished } from '../../../shared/node/wholeFile'
 import { readJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { unfinished } from '../base/wholeFile'
 import { isInside, realPath } from './projectFolders'
 
 const SAVING = unfinished('.note')

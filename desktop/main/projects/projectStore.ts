@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { HOWTO, isProjectId } from '../../../shared/projectIds'
 import type { Hub, LocalProjectFacts, Project, SyncedResult } from '../../bridge/projects'
 import { fileMemo } from '../base/fileMemo'
 import { report, reportUnless } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
 export type PendingRecord = {

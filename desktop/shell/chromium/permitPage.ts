@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { readRecord } from '../instance'
 
 const PERMITTED = ['notifications', 'clipboard']
@@ -15,8 +16,7 @@ export function permitPage(profileDir: string, origin: string) {
   const exceptions = ['profile', 'content_settings', 'exceptions'].reduce(inner, preferences)
   for (const name of PERMITTED) inner(exceptions, name)[`${origin},*`] = { setting: 1 }
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(`${file}.part`, JSON.stringify(preferences), { mode: 0o600 })
-  renameSync(`${file}.part`, file)
+  writeAtomic(file, JSON.stringify(preferences), { mode: 0o600 })
 }
 
 function inner(record: JsonRecord, name: string): JsonRecord {

@@ -50,7 +50,10 @@ export function readMessage(bytes: Buffer): { message: BusMessage; rest: Buffer 
     if (found) fields[name] = found[1].value
   }
   const body = read(`(${fields.type ?? ''})`, bytes.subarray(bodyAt, end)) as BusValue[]
-  return { message: { kind: kind as number, serial: serial as number, fields, body }, rest: bytes.subarray(end) }
+  return {
+    message: { kind: kind as number, serial: serial as number, fields, body },
+    rest: bytes.subarray(end),
+  }
 }
 
 const gap = (at: number, align: number) => -at & (align - 1)
@@ -88,7 +91,8 @@ function written(type: string, value: BusValue): Buffer {
   function write(type: string, value: BusValue) {
     put(Buffer.alloc(gap(length, alignOf(type))))
     if (isStruct(type)) {
-      for (const [index, part] of typesIn(type.slice(1, -1)).entries()) write(part, (value as BusValue[])[index]!)
+      for (const [index, part] of typesIn(type.slice(1, -1)).entries())
+        write(part, (value as BusValue[])[index]!)
     } else if (type[0] === 'a') {
       const item = type.slice(1)
       const sizeAt = parts.length
@@ -153,7 +157,9 @@ function read(type: string, bytes: Buffer): BusValue {
       case 's':
       case 'o':
       case 'g':
-        return take((type === 'g' ? byte() : number()) + 1).subarray(0, -1).toString() // a zero ends it
+        return take((type === 'g' ? byte() : number()) + 1)
+          .subarray(0, -1)
+          .toString() // a zero ends it
       default:
         throw new Error(`The message bus sent a value of the unknown type "${type}"`)
     }

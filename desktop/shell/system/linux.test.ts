@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -8,10 +9,12 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createSecrets } from '../secrets'
+import { ANSWER, type BusValue, readMessage, SIGNAL, writeMessage } from './busMessage'
 import { linux } from './linux'
 
 let home = ''
@@ -77,14 +80,84 @@ describe.runIf(process.platform === 'linux')('Linux', () => {
     expect(linux.languages()).toEqual(languages)
   })
 
-  test('a secret opens only with the key that its user alone can read', () => {
-    const bytes = createSecrets(() => linux.secretKey(home)).encrypt('token 第一')
-    expect(createSecrets(() => linux.secretKey(home)).decrypt(bytes)).toBe('token 第一')
-    expect(statSync(join(home, 'secret.key')).mode & 0o777).toBe(0o600)
+  const secrets = async () => {
+    const key = await linux.secretKey(home)
+    return createSecrets(() => key)
+  }
+  const keyFile = () => join(home, 'secret.key')
+
+  test('without a keyring a secret opens with a key that its user alone can read', async () => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '')
+    const bytes = (await secrets()).encrypt('token 第一')
+    expect((await secrets()).decrypt(bytes)).toBe('token 第一')
+    expect(statSync(keyFile()).mode & 0o777).toBe(0o600)
     const changed = Buffer.from(bytes)
     changed[changed.length - 1]! ^= 1
-    expect(() => createSecrets(() => linux.secretKey(home)).decrypt(changed)).toThrow()
-    rmSync(join(home, 'secret.key'))
-    expect(() => createSecrets(() => linux.secretKey(home)).decrypt(bytes)).toThrow()
+    const { decrypt } = await secrets()
+    expect(() => decrypt(changed)).toThrow()
+
+    writeFileSync(keyFile(), '') // as a full disk leaves it
+    const anew = await secrets()
+    expect(() => anew.decrypt(bytes)).toThrow()
+    expect((await secrets()).decrypt(anew.encrypt('next'))).toBe('next')
+  })
+
+  test('a keyring takes over the key, and the folder alone opens nothing', async () => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '')
+    const bytes = (await secrets()).encrypt('token')
+    const keyring = await startKeyring(join(home, 'bus'))
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(home, 'bus')},guid=0`)
+    expect((await secrets()).decrypt(bytes)).toBe('token')
+    expect(existsSync(keyFile())).toBe(false)
+    expect((await secrets()).decrypt(bytes)).toBe('token')
+    keyring.close()
   })
 })
+
+/** A message bus with nobody on it but a locked keyring, whose member types the password when asked. */
+async function startKeyring(address: string): Promise<Server> {
+  let isLocked = true
+  let kept: BusValue | null = null
+  const answers: Record<string, (body: BusValue[]) => [type: string, ...body: BusValue[]]> = {
+    Hello: () => ['s', ':1.1'],
+    AddMatch: () => [''],
+    OpenSession: () => ['vo', { type: 's', value: '' }, '/session'],
+    SearchItems: () => ['aoao', [], kept ? ['/item'] : []],
+    ReadAlias: () => ['o', '/keyring'],
+    Unlock: () => ['aoo', [], isLocked ? '/prompt' : '/'],
+    Prompt: () => {
+      isLocked = false
+      return ['']
+    },
+    CreateItem: ([, secret]) => {
+      if (isLocked) throw new Error('locked')
+      kept = secret!
+      return ['oo', '/item', '/']
+    },
+    GetSecret: () => ['(oayays)', kept!],
+  }
+  const server = createServer(socket => {
+    socket.once('data', () => {
+      socket.write('OK 0\r\n')
+      let received: Buffer = Buffer.alloc(0)
+      socket.on('data', data => {
+        received = Buffer.concat([received, data.subarray(data.indexOf('BEGIN\r\n') === 0 ? 7 : 0)])
+        for (let read = readMessage(received); read; read = readMessage(received)) {
+          received = read.rest
+          const { serial, fields, body } = read.message
+          const [type, ...answer] = answers[String(fields.member)]!(body)
+          socket.write(
+            writeMessage({ kind: ANSWER, serial: 1, fields: { replyTo: serial, type }, body: answer }),
+          )
+          if (fields.member !== 'Prompt') continue
+          const signal = { path: '/prompt', interface: 'x', member: 'Completed', type: 'bv' }
+          const done = [false, { type: 'ao', value: ['/keyring'] }]
+          socket.write(writeMessage({ kind: SIGNAL, serial: 1, fields: signal, body: done }))
+        }
+      })
+    })
+  })
+  server.listen(address)
+  await once(server, 'listening')
+  return server
+}

@@ -1,12 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { appDataDir } from '../../../shared/node/platform'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import { onPath } from '../chromium/findBrowser'
+import { KEY_BYTES } from '../secrets'
 import type { OpenDialog } from '../shell'
+import { secretInKeyring } from './keyring'
 import { linuxTrash } from './linuxTrash'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
@@ -67,14 +70,19 @@ export const linux: System = {
     return runProgram(program, args).then(({ output }) => output.split(SEPARATOR).filter(Boolean))
   },
 
-  secretKey(userDataDir) {
+  // A file beside the session would make every copy of the folder a sign-in, so it is only for where no keyring is.
+  async secretKey(userDataDir) {
     const file = join(userDataDir, 'secret.key')
+    const inFile = existsSync(file) ? readFileSync(file) : null
+    const known = inFile?.length === KEY_BYTES ? inFile : null
     try {
-      return readFileSync(file)
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-      const key = randomBytes(32)
-      writeFileSync(file, key, { mode: 0o600, flag: 'wx' })
+      const key = await secretInKeyring(userDataDir, known, () => randomBytes(KEY_BYTES))
+      rmSync(file, { force: true })
+      return key
+    } catch {
+      if (known) return known
+      const key = randomBytes(KEY_BYTES)
+      writeAtomic(file, key, { mode: 0o600 })
       return key
     }
   },

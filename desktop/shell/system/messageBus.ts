@@ -21,7 +21,10 @@ export async function connectBus(address: string): Promise<MessageBus> {
   const [, kind, name = ''] = /unix:(path|abstract)=([^,;]+)/.exec(address) ?? []
   if (!kind) throw new Error('There is no message bus')
   const socket = connect((kind === 'abstract' ? '\0' : '') + decodeURIComponent(name))
-  const waiting = new Set<{ takes: (message: BusMessage) => boolean; end: (with_: BusMessage | Error) => void }>()
+  const waiting = new Set<{
+    takes: (message: BusMessage) => boolean
+    end: (with_: BusMessage | Error) => void
+  }>()
   const next = (takes: (message: BusMessage) => boolean) =>
     new Promise<BusValue[]>((resolve, reject) => {
       const wait = {

@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { appDataDir, windowsPowershell } from '../../../shared/node/platform'
+import { writeAtomic } from '../../../shared/node/wholeFile'
+import { KEY_BYTES } from '../secrets'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
 
@@ -50,9 +52,14 @@ export const windows: System = {
   // The data protection service ties the key to the user's sign-in on this computer.
   secretKey(userDataDir) {
     const file = join(userDataDir, 'secret.key')
-    if (existsSync(file)) return protectedData('Unprotect', readFileSync(file))
-    const key = randomBytes(32)
-    writeFileSync(file, protectedData('Protect', key))
+    try {
+      const key = protectedData('Unprotect', readFileSync(file))
+      if (key.length === KEY_BYTES) return key
+    } catch {
+      // There is none yet, or it was damaged.
+    }
+    const key = randomBytes(KEY_BYTES)
+    writeAtomic(file, protectedData('Protect', key))
     return key
   },
 

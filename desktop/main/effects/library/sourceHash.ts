@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { type Dirent, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isUnfinished } from '../../../../shared/node/wholeFile'
 import { reportUnless } from '../../base/report'
-import { isUnfinished } from '../../base/wholeFile'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
 
 /** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */

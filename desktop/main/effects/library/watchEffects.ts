@@ -1,4 +1,4 @@
-import { isUnfinished } from '../../base/wholeFile'
+import { isUnfinished } from '../../../../shared/node/wholeFile'
 
 const QUIET_MS = 300
 

@@ -2,8 +2,8 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import type { Cue, EffectTemplate } from '../../../../shared/effectFormat'
+import { writeAtomic } from '../../../../shared/node/wholeFile'
 import type { Language } from '../../../../shared/vocabulary'
-import { writeAtomic } from '../../base/wholeFile'
 import { stillImages } from '../study/stillImages'
 import { study } from '../study/study'
 import type { Span, StudyWindow } from '../video/studyWindows'

@@ -2,8 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { writeJson } from './jsonFiles'
-import { isUnfinished, wholeFile } from './wholeFile'
+import { isUnfinished, wholeFile, writeAtomic } from './wholeFile'
 
 let folder: string
 beforeEach(() => {
@@ -11,11 +10,11 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('a record is there whole, and a failure is told and leaves nothing', () => {
-  writeJson(join(folder, 'a.json'), { cues: [] })
-  expect(readFileSync(join(folder, 'a.json'), 'utf8')).toBe('{\n  "cues": []\n}\n')
+test('a file is there whole, and a failure is told and leaves nothing', () => {
+  writeAtomic(join(folder, 'a.json'), '{}')
+  expect(readFileSync(join(folder, 'a.json'), 'utf8')).toBe('{}')
   mkdirSync(join(folder, 'b.json')) // nothing can be written there
-  expect(() => writeJson(join(folder, 'b.json'), {})).toThrow()
+  expect(() => writeAtomic(join(folder, 'b.json'), '{}')).toThrow()
   expect(readdirSync(folder)).toEqual(['a.json', 'b.json'])
 })
 

@@ -12,12 +12,16 @@ export const isUnfinished = (name: string) => name.endsWith('.part')
  * A failure reaches the caller and leaves the old content. With `flush` the new one survives a power cut too; that
  * takes time, and is for what would cost the member work.
  */
-export function writeAtomic(file: string, data: string | Uint8Array, { flush = false } = {}) {
+export function writeAtomic(
+  file: string,
+  data: string | Uint8Array,
+  { flush = false, mode }: { flush?: boolean; mode?: number } = {},
+) {
   const partFile = unfinished(file)
   // What lies there may be a link, and a write would follow it into somebody else's file.
   rmSync(partFile, { force: true })
   try {
-    writeFileSync(partFile, data, { flush, flag: 'wx' })
+    writeFileSync(partFile, data, { flush, mode, flag: 'wx' })
     const before = statSync(file, { throwIfNoEntry: false })
     if (before) chmodSync(partFile, before.mode & 0o7777) // a script stays one that can be run
     renameSync(partFile, file)
