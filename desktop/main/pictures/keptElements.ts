@@ -4,10 +4,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { Box, FoundElements, PictureElement } from '../../bridge/found'
 import { readJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { writeAtomic } from '../base/wholeFile'
 import type { ElementCuts, Outline, Pieces, Words } from '../kit/pictures/elementFolder'
 
 /** An element's words as they can be typed anew. The font lies in the element folder. */

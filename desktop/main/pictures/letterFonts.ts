@@ -2,9 +2,9 @@
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { PictureElement } from '../../bridge/found'
 import { report } from '../base/report'
-import { writeAtomic } from '../base/wholeFile'
 import type { ElementLetters } from '../kit/pictures/elementFolder'
 import type { FontFamilies } from '../media/fontFamilies'
 import { coverageOf, type FaceInfo, faceBytes } from '../media/fontFile'

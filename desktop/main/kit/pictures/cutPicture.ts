@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeAtomic } from '../../base/wholeFile'
+import { writeAtomic } from '../../../../shared/node/wholeFile'
 import { backgroundOf } from './backgroundOf'
 import { closeRims } from './closeRims'
 import { composePicture, cutFile, fractions } from './composePicture'

@@ -1,8 +1,8 @@
 // Pictures as pixels and back. Names of files may hold anything: nothing here reads them as a pattern.
 
 import sharp, { type Sharp } from 'sharp'
+import { wholeFile } from '../../../../shared/node/wholeFile'
 import type { RgbaImage } from '../../../shell/shell'
-import { wholeFile } from '../../base/wholeFile'
 import type { Area } from '../video/colorAreas'
 
 export async function readRgba(file: string | Sharp): Promise<RgbaImage> {
