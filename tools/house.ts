@@ -66,6 +66,7 @@ const FLOORS: Record<string, string[]> = {
     'projects/setup',
     'projects/result',
     'projects/dabcast',
+    'chat-column',
     'guides',
     'projects',
     'settings',

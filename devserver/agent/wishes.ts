@@ -23,21 +23,14 @@ const number = (styles: unknown, key: string): number | null =>
 /** The values of template.json that have to change, for as many of the wishes as are understood. */
 export function wishedChanges(text: string, template: JsonRecord): Change[] {
   const changes: Change[] = []
-  const tokens = isRecord(template.tokens) ? template.tokens : {}
   const parts = isRecord(template.parts) ? template.parts : {}
   const stylesOf = (part: string) => (isRecord(parts[part]) ? parts[part].styles : undefined)
 
   const colour = colours.find(([words]) => words.test(text))?.[1]
   const isEdge = /\b(outline|border|stroke)\b|描边/i.test(text)
   const isPlate = /\b(plate|background|box)\b|底板|背景/i.test(text)
-  const token = isEdge ? 'edge' : isPlate ? 'plate' : 'ink'
-  const colourToken = isRecord(tokens[token])
-    ? token
-    : Object.keys(tokens).find(key => {
-        const value = isRecord(tokens[key]) ? asString(tokens[key].value) : ''
-        return /^#[0-9a-f]{6}/i.test(value)
-      })
-  if (colour && colourToken) changes.push({ path: ['tokens', colourToken, 'value'], value: colour })
+  const place = colour && colourPlace(template, isEdge ? 'edge' : isPlate ? 'plate' : 'ink')
+  if (colour && place) changes.push({ path: place, value: colour })
 
   const scale = (part: string, key: string, by: number) => {
     const value = number(stylesOf(part), key)
@@ -60,6 +53,28 @@ export function wishedChanges(text: string, template: JsonRecord): Change[] {
     for (const key of ['in']) for (const part of Object.keys(parts)) scale(part, key, slow)
   }
   return changes
+}
+
+/** The styles that hold a colour, and the token that usually does. */
+const colourStyles = { ink: ['color'], edge: ['outline', 'stroke'], plate: ['plate', 'background'] }
+
+/** Where the template says which colour the letters, their edge or their plate have. */
+function colourPlace(template: JsonRecord, what: keyof typeof colourStyles): string[] | null {
+  const tokens = isRecord(template.tokens) ? template.tokens : {}
+  const isColour = (value: unknown) => /^#[0-9a-f]{6}/i.test(asString(value))
+  for (const [part, record] of Object.entries(isRecord(template.parts) ? template.parts : {})) {
+    const styles = isRecord(record) && isRecord(record.styles) ? record.styles : {}
+    const style = colourStyles[what].find(name => typeof styles[name] === 'string')
+    if (!style) continue
+    const token = asString(styles[style]).replace(/^\$/, '')
+    if (isRecord(tokens[token])) return ['tokens', token, 'value']
+    if (isColour(styles[style])) return ['parts', part, 'styles', style]
+  }
+  const token = [what, ...Object.keys(tokens)].find(key => {
+    const value = tokens[key]
+    return isRecord(value) && isColour(value.value)
+  })
+  return token ? ['tokens', token, 'value'] : null
 }
 
 export function changed(template: JsonRecord, { path, value }: Change): JsonRecord {

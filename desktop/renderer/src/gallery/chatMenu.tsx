@@ -1,7 +1,7 @@
 // "Add to chat" in right-click menus.
 import { MessageSquarePlus } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
-import { addChip } from '../chat/toChat'
+import { addChip } from '../chat/boxes'
 import { DropdownMenuItem } from '../components/ui/dropdownMenu'
 import { type Point, PointerMenu, pointOf } from '../components/ui/pointerMenu'
 import type { ChatChip } from '../state/appState'

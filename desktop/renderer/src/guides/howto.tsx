@@ -1,5 +1,5 @@
 // The tutorial that a new member plays through, and where the window shows it.
-import { Chat } from '../chat/Chat'
+import { Chat } from '../chat-column/Chat'
 import { createStore } from '../state/createStore'
 
 const howto = createStore({ hidden: false })

@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'react'
 import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
 import { AdminPage } from '../admin/AdminPage'
-import { Chat } from '../chat/Chat'
+import { Chat } from '../chat-column/Chat'
 import { ConfirmHost } from '../components/ui/confirm'
 import { refreshCredits } from '../credits/credits'
 import { Gallery } from '../gallery/Gallery'

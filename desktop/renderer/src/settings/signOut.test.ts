@@ -5,7 +5,7 @@ import { fakeBridge } from '../state/testPage'
 
 const page = vi.hoisted(() => ({ drafts: 0, tasks: [] as object[], local: {}, sure: false }))
 const confirmAsk = vi.hoisted(() => vi.fn())
-vi.mock('../chat/toChat', () => ({ unsentBoxes: () => page.drafts }))
+vi.mock('../chat/boxes', () => ({ unsentBoxes: () => page.drafts }))
 vi.mock('../tasks/exports', () => ({
   exportsNow: () => page.tasks,
   isActive: ({ state }: { state: string }) => state === 'queued' || state === 'running',

@@ -1,4 +1,4 @@
-import { unsentBoxes } from '../chat/toChat'
+import { unsentBoxes } from '../chat/boxes'
 import { confirmAsk } from '../components/ui/confirm'
 import { bridge } from '../state/bridge'
 import { langNow } from '../state/lang'

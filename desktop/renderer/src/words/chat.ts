@@ -39,6 +39,8 @@ export const en = {
   undone: 'Undone',
   undoFailed: "Couldn't undo it.",
   restoreFailed: "Undone, but the files couldn't be put back on this Mac yet. Open this chat again to retry.",
+  restoreLost: (files: string) =>
+    say`Undone, but these files changed before a copy could be kept, and stay as they are: ${files}`,
   agent: {
     bytes: (n: number) => (n >= 10_000 ? say`${Math.round(n / 1000)} KB` : say`${n} bytes`),
     buildOk: 'built',
@@ -172,6 +174,7 @@ export const zh: typeof en = {
   undone: '已撤销',
   undoFailed: '没能撤销。',
   restoreFailed: '已撤销，但这台 Mac 上的文件还没还原。再打开这段对话会再试。',
+  restoreLost: files => say`已撤销，但这些文件改动前没来得及留底，保持现状：${files}`,
   agent: {
     bytes: n => (n >= 10_000 ? say`${Math.round(n / 1000)} KB` : say`${n} 字节`),
     buildOk: '成功',

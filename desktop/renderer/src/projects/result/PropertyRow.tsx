@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { addChip } from '../../chat/toChat'
+import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
 import { useStrings } from '../../words/useStrings'
 import type { PanelRow } from './panelRows'

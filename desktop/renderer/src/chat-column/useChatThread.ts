@@ -1,0 +1,171 @@
+// What the chat column does: it says things in the conversation that is on show, and takes back what came of them.
+import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { toast } from 'sonner'
+import { plainText } from '../../../../kits/chat-view/plainText'
+import { useChatAi } from '../ai/chatAi'
+import { emptyBox, enterBox } from '../chat/boxes'
+import { agentBody, type ChatScope, started } from '../chat/scopes'
+import { refreshCredits, useBalance } from '../credits/credits'
+import { isEffectTab, loadGallery } from '../gallery/store'
+import { useCopied } from '../lib/useCopied'
+import { loadProjects } from '../projects/list/loadProjects'
+import { ApiError, api } from '../state/api'
+import { getState } from '../state/appState'
+import type { Strings } from '../words/tables'
+import { useFailureOf, useStrings } from '../words/useStrings'
+import { type ChatMessage, isRunning } from './messages'
+import { createThread, threadKey } from './thread'
+
+const NOTHING: readonly ChatMessage[] = []
+const reloadProjects = () => void loadProjects().catch(() => {})
+
+/** Why a message was not sent: in words of ours, or as the server refused it. */
+type Problem = { word: keyof Strings } | { error: unknown }
+
+export function useChatThread(scope: ChatScope | null) {
+  const t = useStrings()
+  const failureOf = useFailureOf()
+  const { choices, ai, setAi } = useChatAi()
+  const [, numbered] = useReducer((count: number) => count + 1, 0)
+  const [problem, setProblem] = useState<(Problem & { key: string }) | null>(null)
+  const [sending, setSending] = useState(false)
+  const session = (scope && started.get(scope.key)) ?? null
+  const key = scope ? threadKey(scope, session) : ''
+  const balance = useBalance()
+  const short = balance !== null && balance <= 0
+
+  // A scope is made anew whenever its project or effect changes; the conversation stays the same.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the scope and the chat's number
+  const thread = useMemo(
+    () =>
+      scope &&
+      createThread(scope, session, ({ ok, lost }) => {
+        if (lost.length > 0) toast.error(t.restoreLost(lost.join(', ')))
+        else if (!ok) toast.error(t.restoreFailed)
+      }),
+    [key],
+  )
+  const idle = useMemo(
+    () => createThread({ key: '', path: '', notReady: null, focus: {} }, null, () => {}),
+    [],
+  )
+  const { messages, live, session: shown, latest } = (thread ?? idle).use()
+  const box = `${scope?.path ?? ''}|${key}|${session ?? 'null'}`
+  useEffect(() => {
+    enterBox(thread ? box : 'next')
+    return thread?.open()
+  }, [thread, box])
+
+  const waiting = messages.some(isRunning)
+  useEffect(() => {
+    if (!waiting) return
+    return () => {
+      reloadProjects()
+      void loadGallery()
+      void refreshCredits()
+    }
+  }, [waiting])
+
+  const { copied, copy } = useCopied(() => toast.error(t.chatCopyFailed))
+  const copyAll = () =>
+    copy(
+      messages
+        .map(({ role, text, chips = [] }) => {
+          const author = role === 'user' ? t.chatYou : 'Claude'
+          const labels = chips.map(({ label }) => `[${label}]`).join(' ')
+          return `${author}:\n${labels && `${labels}\n`}${role === 'user' ? text : plainText(text)}`
+        })
+        .join('\n\n'),
+    )
+
+  function reasonNotTo(): keyof Strings | null {
+    if (!scope) {
+      const { tab } = getState()
+      return isEffectTab(tab) ? 'chatNoPack' : tab === 'tasks' ? 'chatNoTarget' : 'chatNeedsResult'
+    }
+    return scope.notReady ?? (short ? 'outOfCredits' : null)
+  }
+
+  async function send() {
+    const { draft, chips, images } = getState()
+    const text = draft.trim()
+    if ((!text && images.length === 0) || sending) return
+    const tell = (what: Problem | null) => setProblem(what && { ...what, key })
+    const word = reasonNotTo()
+    if (word) return tell({ word })
+    if (waiting) return tell({ error: new ApiError(409, 'chat-running', '') })
+    setSending(true)
+    tell(null)
+    const number = shown ?? session
+    try {
+      await api(
+        'POST',
+        scope!.path,
+        agentBody(scope!, text, chips, {
+          ai,
+          ...(images.length > 0 && { images: images.map(({ type, data, name }) => ({ type, data, name })) }),
+          ...(number !== null && { session: number }),
+        }),
+      )
+      emptyBox(box, { draft, chips, images })
+      await thread!.read()
+    } catch (error) {
+      tell(error instanceof ApiError && error.code === 'credits' ? { word: 'outOfCredits' } : { error })
+    } finally {
+      setSending(false)
+    }
+  }
+
+  async function act(action: string) {
+    await api('POST', `${scope!.path}/${action}`).catch(() => {}) // the next read shows what came of it
+    await thread!.read()
+    reloadProjects()
+  }
+
+  async function takeBack({ id }: ChatMessage) {
+    try {
+      const { restore } = await api<{ restore?: { turn: string } }>('POST', `${scope!.path}/${id}/undo`)
+      if (restore?.turn) await thread!.restore(id, restore.turn)
+    } catch (error) {
+      toast.error(failureOf(error, t.undoFailed))
+    }
+    await thread!.read()
+    reloadProjects()
+  }
+  // Messages that have not changed are not drawn again for a new function.
+  const newestUndo = useRef(takeBack)
+  newestUndo.current = takeBack
+  const undo = useCallback((message: ChatMessage) => void newestUndo.current(message), [])
+
+  const isResting = !waiting && !sending
+  const problemNow = problem?.key === key ? problem : null
+  return {
+    messages: thread ? messages : NOTHING,
+    live,
+    ready: scope !== null && scope.notReady === null,
+    sending,
+    waiting,
+    short,
+    problem:
+      problemNow &&
+      ('word' in problemNow ? String(t[problemNow.word]) : failureOf(problemNow.error, t.chatFailed)),
+    send,
+    act,
+    undo,
+    copyAll,
+    copied,
+    ai,
+    aiChoices: choices,
+    setAi,
+    canStartNew: latest !== null && messages.length > 0 && isResting,
+    startNew() {
+      started.set(scope!.key, latest! + 1)
+      numbered()
+    },
+    canGoBack: session !== null && messages.length === 0 && isResting,
+    goBack() {
+      started.delete(scope!.key)
+      numbered()
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import { ArrowDown } from 'lucide-react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useChatView } from './ChatView'
+
+/** A reader this near to the end goes on with it. */
+const STICK_PX = 24
+
+export function ChatScroller({ followKey, children }: { followKey?: string; children: ReactNode }) {
+  const { words } = useChatView()
+  const area = useRef<HTMLDivElement>(null)
+  const column = useRef<HTMLDivElement>(null)
+  const isFollowing = useRef(true)
+  const [isAtEnd, setAtEnd] = useState(true)
+  const toEnd = () => {
+    area.current!.scrollTop = area.current!.scrollHeight
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message always comes into sight
+  useLayoutEffect(() => {
+    isFollowing.current = true
+    toEnd()
+  }, [followKey])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it follows what grows for as long as it is shown
+  useEffect(() => {
+    const observer = new ResizeObserver(() => isFollowing.current && toEnd())
+    observer.observe(column.current!)
+    return () => observer.disconnect()
+  }, [])
+  function onScroll() {
+    const { scrollHeight, scrollTop, clientHeight } = area.current!
+    isFollowing.current = scrollHeight - scrollTop - clientHeight < STICK_PX
+    setAtEnd(isFollowing.current)
+  }
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div ref={area} onScroll={onScroll} className="h-full overflow-y-auto px-4 py-4">
+        <div ref={column} className="mx-auto flex w-full max-w-3xl flex-col gap-6">
+          {children}
+        </div>
+      </div>
+      {!isAtEnd && (
+        <button
+          type="button"
+          data-ui-id="chat-to-bottom"
+          aria-label={words.toBottom}
+          title={words.toBottom}
+          onClick={() => area.current!.scrollTo({ top: area.current!.scrollHeight, behavior: 'smooth' })}
+          className="absolute right-3 bottom-3 flex size-7 items-center justify-center rounded-full border bg-card text-muted-foreground shadow-sm outline-none hover:text-foreground focus-visible:ring-[3px] focus-visible:ring-ring/50"
+        >
+          <ArrowDown className="size-4" />
+        </button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,50 @@
+// The chat in the real application: an effect is changed by a sentence, and one press takes all of it back.
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { placeDemoEffects } from '../tools/demoEffects'
+import { withSignedInApp } from '../tools/signedIn'
+
+test('an effect turns red by a sentence, and back by one press; a command runs only as it was shown', () =>
+  withSignedInApp(
+    async ({ page }) => {
+      const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
+      const folder = folders.find(name => name.endsWith('Word Pop'))!
+      const template = join(folder, 'template.json')
+      const original = readFileSync(template, 'utf8')
+      await page.click('hub-mine')
+      const card = `[...document.querySelectorAll('[data-card]')].find(one => one.innerText.includes('Word Pop'))?.dataset.card`
+      await page.click(`gallery-card-${await page.waitFor<string>(card)}`)
+      await page.click('open-chat')
+
+      await page.type('chat-input', 'Make it red')
+      await page.press('Enter')
+      await page.waitFor(`document.querySelector('[data-ui-id="chat-reply"]') !== null`, 'the answer')
+      expect(await page.text('chat-reply')).toContain('1 file changed')
+      expect(readFileSync(template, 'utf8')).toContain('#E5322D')
+      expect(await page.evaluate(`document.querySelector('[data-ui-id="chat-input"]').value`)).toBe('')
+
+      await page.hover('chat-reply')
+      await page.click('chat-undo')
+      await expect.poll(() => readFileSync(template, 'utf8')).toBe(original)
+      await page.waitFor(
+        `document.querySelector('[data-ui-id="chat-reply"]').innerText.includes('the files are back')`,
+        'the word that it is undone',
+      )
+
+      await page.evaluate(`void window.lumaquill.setPrefs({ askBeforeCommands: true })`)
+      const command = `echo ${'a'.repeat(130)} > made.txt`
+      await page.type('chat-input', `run ${command}`)
+      await page.press('Enter')
+      await page.waitFor(`document.querySelector('[data-ui-id="command-ask"]') !== null`, 'the question')
+      expect(await page.text('chat-row-run_command')).toContain(command)
+      await page.click('command-deny')
+      await page.waitFor(
+        `document.querySelectorAll('[data-ui-id="chat-reply"]').length === 2`,
+        'the second answer',
+      )
+      expect(page.errors).toEqual([])
+    },
+    { member: 'ada' },
+  ))
