@@ -23,7 +23,16 @@ const AREAS: Record<string, string[]> = {
   ],
   'desktop/renderer': ['desktop/bridge', 'kits', 'shared'],
   devserver: ['film', 'shared', 'shared/node'],
-  tools: ['desktop/bridge', 'desktop/main', 'desktop/shell', 'devserver', 'film', 'shared', 'shared/node'],
+  tools: [
+    'kits',
+    'desktop/bridge',
+    'desktop/main',
+    'desktop/shell',
+    'devserver',
+    'film',
+    'shared',
+    'shared/node',
+  ],
   tests: ['desktop/main', 'desktop/shell', 'devserver', 'film', 'shared', 'shared/node', 'tools'],
 }
 

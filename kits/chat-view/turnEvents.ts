@@ -114,5 +114,8 @@ export function parseToolFacts(text: string): ToolFacts | null {
 }
 
 /** Rows are compared and merged by the fields that they have. */
-export const withoutGaps = <Value extends object>(value: Value): Value =>
-  Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as Value
+export function withoutGaps<Value extends object>(value: Value): Value {
+  const kept = {} as Value
+  for (const key in value) if (value[key] !== undefined) kept[key] = value[key]
+  return kept
+}
