@@ -9,13 +9,16 @@ import type { DrivenPage } from '../drive'
 
 declare const lumaquill: Bridge
 
-/** By path below the projects root: what a file holds. What no screen shows stands under "unseen". */
+/**
+ * By path below the projects root: what a file holds. What no screen shows is marked as "unseen", and what lies elsewhere
+ * in the home folder as "elsewhere".
+ */
 export type Belongings = Readonly<Record<string, string>>
 
 /** Built from the member's files, and built again when it is missing. */
 const MADE_ANEW = /^Effects\/.*\/(live|preview)\//
 
-export async function belongingsOf(page: DrivenPage): Promise<Belongings> {
+export async function belongingsOf(page: DrivenPage, home: string): Promise<Belongings> {
   const { root, shown, missing } = await page.evaluate(async () => {
     const { json } = await lumaquill.api('GET', '/api/projects')
     const local = await lumaquill.localProjects()
@@ -35,6 +38,9 @@ export async function belongingsOf(page: DrivenPage): Promise<Belongings> {
     const isSeen = path.split('/').length < 3 || shown.some(folder => file.startsWith(`${folder}/`))
     has[isSeen ? path : `unseen: ${path}`] = whatIsIn(file)
   }
+  const places = readdirSync(home).filter(name => !name.startsWith('.'))
+  for (const file of places.flatMap(name => filesBelow(join(home, name))))
+    if (!file.startsWith(`${root}/`)) has[`elsewhere: ${relative(home, file)}`] = whatIsIn(file)
   return has
 }
 
@@ -45,7 +51,7 @@ const filesBelow = (folder: string): string[] =>
     return entry.isDirectory() ? filesBelow(path) : [path]
   })
 
-function whatIsIn(file: string): string {
+export function whatIsIn(file: string): string {
   if (file.endsWith('/project.json')) {
     // An id is made up anew for each project.
     const { id, ...meta } = JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>

@@ -1,7 +1,7 @@
 // Ends the core in the middle of its writes, starts it again, and compares all that the member had.
 
 import { execFileSync } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -45,8 +45,10 @@ export async function withCrashes(road: (crashes: Crashes) => Promise<void>) {
 export type Crashes = Awaited<ReturnType<typeof startCrashing>>
 
 async function startCrashing(home: string, env: Record<string, string>) {
-  const orderFile = join(home, 'order.json')
-  const notesFile = join(home, 'notes')
+  const ownDir = join(home, '.crashes')
+  const orderFile = join(ownDir, 'order.json')
+  const notesFile = join(ownDir, 'notes')
+  mkdirSync(ownDir)
   const start = () =>
     startApp({
       home,
@@ -58,9 +60,7 @@ async function startCrashing(home: string, env: Record<string, string>) {
     })
   let app: DrivenApp = await start()
   let turn = 0
-  const film = join(home, 'Beach.mp4')
-  drawFilm(film)
-  await fill(app, home).catch(async error => {
+  const film = await fill(app, ownDir).catch(async error => {
     await app.close()
     throw error
   })
@@ -69,7 +69,7 @@ async function startCrashing(home: string, env: Record<string, string>) {
   async function settled(...allowed: Belongings[]) {
     const end = Date.now() + SETTLE_MS
     for (;;) {
-      const has = await belongingsOf(app.page)
+      const has = await belongingsOf(app.page, home)
       const wrong = allowed
         .map(expected => differences(expected, has))
         .sort((a, b) => a.length - b.length)[0]!
@@ -80,8 +80,8 @@ async function startCrashing(home: string, env: Record<string, string>) {
   }
 
   async function begin(kind: string, order: object | null) {
-    const had = await belongingsOf(app.page)
-    const write = kinds[kind]!.begin({ page: app.page, had, film, turn: ++turn })
+    const had = await belongingsOf(app.page, home)
+    const write = kinds[kind]!.begin({ app, home, had, film, turn: ++turn })
     rmSync(notesFile, { force: true })
     if (order) writeFileSync(orderFile, JSON.stringify({ id: turn, notes: notesFile, ...order }))
     const done = write.act().then(() => settled(write.after))
@@ -123,9 +123,10 @@ async function startCrashing(home: string, env: Record<string, string>) {
 const drawFilm = (file: string) =>
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=d=1:s=160x90:r=10', file])
 
-async function fill({ page }: DrivenApp, home: string) {
+/** Answers a film outside of the projects. */
+async function fill({ page }: DrivenApp, dir: string): Promise<string> {
   await page.waitFor(`document.querySelector('[data-ui-id="places"]') !== null`, 'the signed-in page')
-  const films = ['Sea', 'Town'].map(name => join(home, `${name}.mp4`))
+  const films = ['Sea', 'Town'].map(name => join(dir, `${name}.mp4`))
   for (const film of films) drawFilm(film)
   const [, ...others] = placeDemoEffects(await page.evaluate(() => lumaquill.projectsRoot()))
   for (const folder of others) rmSync(folder, { recursive: true })
@@ -137,4 +138,5 @@ async function fill({ page }: DrivenApp, home: string) {
       effect?.stills.length && projects.every(({ dir, fileName, pending }) => dir && fileName && !pending)
     )
   }, 'the first projects and effects')
+  return films[0]!
 }

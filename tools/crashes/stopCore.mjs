@@ -5,6 +5,7 @@
 import childProcess from 'node:child_process'
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
+import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 
@@ -19,6 +20,7 @@ const tidy = path =>
   String(path)
     .replaceAll('\\', '/')
     .replace(/^.*\/Lumaquill Local\//, '')
+    .replace(homedir().replaceAll('\\', '/'), '~')
     .replace(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\bp_[\w-]{12}(?![\w-])|\b[\da-f]{10,}\b/g, '*')
     .replace(/\d+/g, '#')
 
@@ -125,6 +127,18 @@ function watchedSync(change, work) {
   })
   return (...args) => noted(...args)
 }
+
+/** A folder of this name stands for another disk, which nothing can be renamed to. */
+const OTHER_DISK = /[\\/]Other disk([\\/]|$)/
+function renamed(rename) {
+  return function (from, to, ...more) {
+    const isAcross = OTHER_DISK.test(from) !== OTHER_DISK.test(to) && !/Trash/.test(to)
+    if (!isAcross) return rename.call(this, from, to, ...more)
+    throw Object.assign(new Error('EXDEV: cross-device link not permitted, rename'), { code: 'EXDEV' })
+  }
+}
+plain.renameSync = renamed(plain.renameSync)
+fs.promises.rename = renamed(fs.promises.rename)
 
 for (const [name, change] of Object.entries(changes)) {
   fs[`${name}Sync`] = watchedSync(change, plain[`${name}Sync`])

@@ -1,15 +1,18 @@
 // The kinds of writes that the crash test cuts short. To add one, describe it here: what it does in the application,
 // and what the member has once it is done. The moments within it are found by themselves.
 
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
-import type { DrivenPage } from '../drive'
-import type { Belongings } from './belongings'
+import type { DrivenApp, DrivenPage } from '../drive'
+import { type Belongings, whatIsIn } from './belongings'
 import type { ExactMoment } from './crashing'
 
 declare const lumaquill: Bridge
 
 export type Round = {
-  page: DrivenPage
+  app: DrivenApp
+  home: string
   /** What the member has now. */
   had: Belongings
   /** A short film outside of the projects. */
@@ -29,25 +32,75 @@ export type Kind = {
   weakAt: ExactMoment[]
 }
 
-/** Each finds the projects "Sea" and "Town", or what earlier writes made of them, and one effect. */
+const before = (moment: string): ExactMoment => ({ moment, isHalf: false })
+const amid = (moment: string): ExactMoment => ({ moment, isHalf: true })
+
+/** Each finds two projects at least, and one effect. */
 export const kinds: Record<string, Kind> = {
+  'a video comes in': {
+    begin({ app, had, film, turn }) {
+      const name = `Beach ${turn}`
+      const file = join(film, '..', `${name}.mp4`)
+      cpSync(film, file)
+      const video = `source/${name}.mp4`
+      return {
+        act: () => app.page.evaluate(file => lumaquill.importVideos('get', [file]), file),
+        after: {
+          ...had,
+          [`Plumcast/${name}/project.json`]: JSON.stringify({ lumaquill: 1, hub: 'get', video, group: '' }),
+          [`Plumcast/${name}/${video}`]: whatIsIn(film),
+        },
+      }
+    },
+    weakAt: [],
+  },
+  'a project is deleted': {
+    begin({ app, had }) {
+      const name = projectsIn(had).at(-1)!
+      return {
+        act: async () => {
+          const id = await idOf(app.page, name)
+          await app.page.evaluate(async id => {
+            await lumaquill.api('DELETE', `/api/projects/${id}`)
+            await lumaquill.forget(id)
+          }, id)
+        },
+        after: moved(had, `Plumcast/${name}/`, null),
+      }
+    },
+    weakAt: [],
+  },
   'a project gets another name': {
-    begin({ page, had, turn }) {
+    begin({ app, had, turn }) {
       const [name = ''] = projectsIn(had)
       const next = `Trip ${turn}`
       return {
         act: async () =>
-          page.evaluate((id, next) => lumaquill.renameProject(id, next), await idOf(page, name), next),
+          app.page.evaluate(
+            (id, next) => lumaquill.renameProject(id, next),
+            await idOf(app.page, name),
+            next,
+          ),
         after: moved(had, `Plumcast/${name}/`, `Plumcast/${next}/`),
       }
     },
-    weakAt: [
-      {
-        moment: 'rename projects.json.part to projects.json',
-        isHalf: false,
-      },
-    ],
+    weakAt: [before('rename projects.json.part to projects.json')],
   },
+  'the projects folder moves': movedTo('Work'),
+  'the projects folder moves to another disk': movedTo('Other disk'),
+}
+
+function movedTo(place: string): Kind {
+  return {
+    begin: ({ app, home, had, turn }) => ({
+      async act() {
+        await app.answerDialog([join(home, place, `Films ${turn}`)])
+        await app.page.evaluate(() => lumaquill.moveProjectsRoot())
+      },
+      after: had,
+    }),
+    weakAt: [],
+  }
 }
 
 /** The names of the projects, in the order of their folders. */
@@ -61,10 +114,11 @@ const idOf = (page: DrivenPage, name: string) =>
     return local.find(([, { dir }]) => dir?.endsWith(`/${name}`))![0]
   }, name)
 
-const moved = (had: Belongings, from: string, to: string): Belongings =>
+/** What is there once a folder has another path, or is gone. */
+const moved = (had: Belongings, from: string, to: string | null): Belongings =>
   Object.fromEntries(
-    Object.entries(had).map(([path, holds]) => [
-      path.startsWith(from) ? to + path.slice(from.length) : path,
-      holds,
-    ]),
+    Object.entries(had).flatMap(([path, holds]) => {
+      if (!path.startsWith(from)) return [[path, holds]]
+      return to === null ? [] : [[to + path.slice(from.length), holds]]
+    }),
   )

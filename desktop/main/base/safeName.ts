@@ -31,18 +31,22 @@ export function isSameItem(one: string, other: string): boolean {
   return a.dev === b.dev && a.ino === b.ino
 }
 
-/** The first of "name", "name 2", "name 3" … that nothing in the parent folder has. Nothing is created. */
-export const freeDir = (parent: string, name: string) => free(parent, safeName(name), '')
+/**
+ * The first of "name", "name 2", "name 3" … that nothing in the parent folder has, nor will have, by `isPromised`.
+ * Nothing is created.
+ */
+export const freeDir = (parent: string, name: string, isPromised?: (path: string) => boolean) =>
+  free(parent, safeName(name), '', isPromised)
 
 /** The same for a file, whose ending stays at the end. The name must be a plain one. */
-export function freeFile(parent: string, name: string): string {
+export function freeFile(parent: string, name: string, isPromised?: (path: string) => boolean): string {
   const ending = extname(name)
-  return free(parent, ending ? name.slice(0, -ending.length) : name, ending)
+  return free(parent, ending ? name.slice(0, -ending.length) : name, ending, isPromised)
 }
 
-function free(parent: string, stem: string, ending: string): string {
+function free(parent: string, stem: string, ending: string, isPromised = (_path: string) => false): string {
   for (let n = 1; ; n++) {
     const path = join(parent, `${stem}${n > 1 ? ` ${n}` : ''}${ending}`)
-    if (!isTaken(path)) return path
+    if (!isTaken(path) && !isPromised(path)) return path
   }
 }

@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { SYSTEM } from '../../../shared/node/platform'
+import { createPlanFile, finishMove } from './movePlan'
 import { moveContents, rootsRelation } from './moveRoot'
 import { readDoc } from './projectFiles'
 import { testProjects } from './testProjects'
@@ -94,7 +95,8 @@ test('moving the root joins the libraries, and takes the backups of turns along'
 })
 
 test('what the member does while a library is copied to another disk comes along', async () => {
-  const { home, root } = testProjects()
+  const { home, root, dataDir } = testProjects()
+  const plan = createPlanFile(dataDir)
   for (const file of ['Plumcast/Clip/Clip.md', 'Plumcast/Clip/old.md', 'mine.txt']) write(join(root, file))
   const next = join(home, 'next')
   const rename = () => {
@@ -109,14 +111,16 @@ test('what the member does while a library is copied to another disk comes along
     write(join(root, 'late.txt'))
     rmSync(join(root, 'Plumcast/Clip/old.md'), { force: true })
   }
-  await moveContents(root, next, () => {}, { disk: { rename, clone } })
+  await moveContents(root, next, { plan, keep: () => {}, disk: { rename, clone } })
+  await finishMove(plan, async () => {})
   expect(readFileSync(join(next, 'Plumcast/Clip/Clip.md'), 'utf8')).toBe('more words')
   expect(readdirSync(join(next, 'Plumcast/Clip')).sort()).toEqual(['Clip.md', 'new'])
   expect(readdirSync(next).sort()).toEqual(['Dabcast', 'Plumcast', 'late.txt', 'mine.txt'])
 })
 
 test('a move that cannot be finished brings everything back', async () => {
-  const { home, root, keptRoots, server, start, putFolder } = testProjects()
+  const { home, root, dataDir, keptRoots, server, start, putFolder } = testProjects()
+  const plan = createPlanFile(dataDir)
   const { id } = server.add({ name: 'Clip' })
   const dir = putFolder('Plumcast/Clip', id)
   write(join(root, 'Effects/Titles/a'))
@@ -126,7 +130,7 @@ test('a move that cannot be finished brings everything back', async () => {
   const keep = () => {
     throw new Error('the preferences cannot be written')
   }
-  await expect(moveContents(root, next, keep)).rejects.toThrow('preferences')
+  await expect(moveContents(root, next, { plan, keep })).rejects.toThrow('preferences')
   expect(readdirSync(next)).toEqual([])
 
   // Another volume, which fills up.
@@ -140,7 +144,7 @@ test('a move that cannot be finished brings everything back', async () => {
       if (room-- === 0) throw new Error('ENOSPC')
     },
   }
-  await expect(moveContents(root, next, () => {}, { disk })).rejects.toThrow('ENOSPC')
+  await expect(moveContents(root, next, { plan, keep: () => {}, disk })).rejects.toThrow('ENOSPC')
   expect(readdirSync(next)).toEqual([])
   expect(projects.folderOf(id)).toBe(dir)
   expect(existsSync(join(root, 'Effects/Titles/a'))).toBe(true)

@@ -12,11 +12,11 @@ import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
 import { createImport } from './importVideos'
-import { type Move, moveContents, movedPath, removeEmptied, rootsRelation } from './moveRoot'
 import { docFileOf, tidyProject } from './projectFiles'
 import { breather, fontsRoot, writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
 import { createProjectsRoot } from './projectsRoot'
+import { createRootMoves } from './rootMoves'
 import { createSync } from './syncProjects'
 
 const POSTER_HEIGHT_PX = 720
@@ -49,7 +49,10 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
   const store = createProjectStore(dataDir)
   const { entries, save, folderOf, videoPathOf } = store
   const root = createProjectsRoot(dataDir, videosDir, {
-    onRoot: onChange,
+    onRoot() {
+      rootMoves.recover(root.projectsRoot())
+      onChange()
+    },
     onProjects: () => void sync.reconcile(),
     onProjectFiles: () => onProjectFiles(),
     onEffects: name => onEffects(name),
@@ -96,6 +99,8 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     onChange()
   }
 
+  const rootMoves = createRootMoves({ dataDir, store, root, serial, trash, keepRoot, noteMoved })
+
   /** A full disk does not undo the move: the next pass finds the folder by its id. */
   function noteMoved() {
     try {
@@ -126,38 +131,6 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     const answer = await line.slipIn(rename).catch(orReport<RenameAnswer>('Renaming a project', 'failed'))
     if (answer === 'ok') void sync.reconcile()
     return answer
-  }
-
-  let isMoving = false
-  async function moveRoot(picked: string): Promise<'moved' | 'nested' | 'failed'> {
-    const old = root.projectsRoot()
-    const relation = rootsRelation(old, picked)
-    if (relation === 'nested') return 'nested'
-    if (isMoving) return 'failed'
-    isMoving = true
-    try {
-      if (relation === 'same') {
-        keepRoot(old)
-        return 'moved'
-      }
-      const keep = (moves: Move[]) => {
-        keepRoot(picked)
-        for (const entry of entries.values()) if (entry.dir) entry.dir = movedPath(entry.dir, moves)
-        root.setRoot(picked)
-        noteMoved()
-      }
-      const moves = await moveContents(old, picked, keep, { inLine: serial })
-      for (const { from, isClone } of moves)
-        if (isClone) await trash(from).catch(orReport('Clearing away what was moved', undefined))
-      removeEmptied(old)
-      void sync.reconcile()
-      return 'moved'
-    } catch (error) {
-      report('Moving the projects folder', error)
-      return 'failed'
-    } finally {
-      isMoving = false
-    }
   }
 
   async function tidyProjects() {
@@ -197,6 +170,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     startFolders(callServer: CallServer, onChange: () => void, chosenRoot: string | null) {
       call = callServer
       onProjectsChange = onChange
+      rootMoves.recover(chosenRoot ?? root.defaultRoot())
       root.setRoot(chosenRoot)
       imports.clearScraps()
       imports.resumeCopies()
@@ -213,7 +187,11 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     defaultRoot: root.defaultRoot,
     rootReady: root.rootReady,
     setRoot: root.setRoot,
-    moveRoot,
+    async moveRoot(picked: string) {
+      const answer = await rootMoves.moveRoot(picked)
+      if (answer === 'moved') void sync.reconcile()
+      return answer
+    },
 
     local: () => entries,
     folderOf,

@@ -1,21 +1,24 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { cloneDir } from '../base/cloneFiles'
 import { clearParts, newPart } from '../base/hiddenParts'
-import { report } from '../base/report'
 import { freeDir, freeFile, isTaken } from '../base/safeName'
-import { ADMIN_DIR, breather, EFFECTS_DIR, FONTS_DIR, HUB_DIRS, isInside, realPath } from './projectFolders'
+import { type Move, makeMoves, type PlanFile, takeBack } from './movePlan'
+import { breather, isInside, JOINED, realPath } from './projectFolders'
 
 type Disk = {
   /** Fails between volumes. */
   rename: (from: string, to: string) => void
   clone: (from: string, to: string) => Promise<void>
 }
-type MoveOptions = { inLine?: <T>(work: () => Promise<T>) => Promise<T>; disk?: Disk }
-export type Move = { from: string; to: string; isClone: boolean }
+type MoveOptions = {
+  plan: PlanFile
+  /** Makes the new root the member's. A failure takes the move back. */
+  keep: (moves: Move[]) => void
+  inLine?: <T>(work: () => Promise<T>) => Promise<T>
+  disk?: Disk
+}
 
-// Both roots may have these. They are joined: a second "Effects 2" would hide a whole library.
-const JOINED = [...Object.values(HUB_DIRS), EFFECTS_DIR, FONTS_DIR, ADMIN_DIR]
 const TURNS = join('.lumaquill', 'turns')
 
 export function rootsRelation(from: string, to: string): 'same' | 'nested' | 'apart' {
@@ -32,64 +35,49 @@ function realPathOfNew(path: string): string {
 }
 
 /**
- * Moves everything but hidden entries, all of it or nothing: a failure brings back what was moved, and so does one
- * of `keep`, which makes the new root the member's. To another volume, the member works on while it is copied; only
- * the last look for changes and the change of place run `inLine`, where nobody else touches the folders.
+ * Moves everything but hidden entries, all of it or nothing: a failure brings back what was moved. To another volume,
+ * the member works on while it is copied; only the last look for changes and the change of place run `inLine`, where
+ * nobody else touches the folders.
  */
-export async function moveContents(
-  from: string,
-  to: string,
-  keep: (moves: Move[]) => void,
-  { inLine = work => work(), disk = { rename: renameSync, clone: cloneDir } }: MoveOptions = {},
-): Promise<Move[]> {
+export async function moveContents(from: string, to: string, options: MoveOptions): Promise<void> {
+  const { plan, keep, inLine = work => work(), disk = { rename: renameSync, clone: cloneDir } } = options
   mkdirSync(to, { recursive: true })
   clearParts(to)
   const partDir = newPart(to)
-  const isClone = !isSameVolume(from, partDir, disk)
+  plan.write({ from, to, partDir, moves: [] })
   // Copies get their names when all are there: a crash before that leaves one hidden folder and no half library.
   const copies = new Map<string, string>()
   let lastLookMs = 0
   async function copyNews() {
     const sinceMs = lastLookMs
     lastLookMs = Date.now()
-    for (const { from: item } of planOf(from, to)) {
+    for (const { from: item } of pairsOf(from, to)) {
       const copy = copies.get(item) ?? join(partDir, String(copies.size))
       copies.set(item, copy)
       await copyChanges(item, copy, sinceMs, disk)
     }
   }
+  function changePlaces(pairs: Pair[]) {
+    const moves = freePlaces(pairs).map(pair => ({ ...pair, copy: copies.get(pair.from) ?? null }))
+    plan.write({ from, to, partDir, moves })
+    makeMoves(moves)
+    keep(moves)
+  }
   try {
+    const isClone = !isSameVolume(from, partDir, disk)
     if (isClone) {
       mkdirSync(partDir)
       await copyNews()
       await copyNews()
     }
-    return await inLine(async () => {
-      if (!isClone) return changePlaces(planOf(from, to), copies, keep)
+    await inLine(async () => {
+      if (!isClone) return changePlaces(pairsOf(from, to))
       await copyNews()
       const isCopied = (item: string) => copies.has(item) && isTaken(copies.get(item)!)
-      const copied = planOf(from, to).filter(pair => isCopied(pair.from)) // what came just now stays behind
-      return changePlaces(copied, copies, keep)
+      return changePlaces(pairsOf(from, to).filter(pair => isCopied(pair.from))) // what came just now stays behind
     })
-  } finally {
-    rmSync(partDir, { recursive: true, force: true })
-  }
-}
-
-function changePlaces(plan: Pair[], copies: Map<string, string>, keep: (moves: Move[]) => void): Move[] {
-  const moves: Move[] = []
-  try {
-    for (const { from, to } of plan) {
-      mkdirSync(dirname(to), { recursive: true })
-      const target = free(from, to)
-      const copy = copies.get(from)
-      renameSync(copy ?? from, target)
-      moves.push({ from, to: target, isClone: copy !== undefined })
-    }
-    keep(moves)
-    return moves
   } catch (error) {
-    undo(moves)
+    await takeBack(plan)
     throw error
   }
 }
@@ -127,7 +115,7 @@ function isSameVolume(from: string, partDir: string, { rename }: Disk): boolean 
 
 type Pair = { from: string; to: string }
 
-function planOf(from: string, to: string): Pair[] {
+function pairsOf(from: string, to: string): Pair[] {
   if (!existsSync(from)) return []
   const names = readdirSync(from).filter(name => !name.startsWith('.'))
   const plan = names.flatMap(name => {
@@ -143,39 +131,14 @@ function planOf(from: string, to: string): Pair[] {
   return [...plan, ...backups.filter(pair => !isTaken(pair.to))]
 }
 
-function free(from: string, to: string): string {
-  if (!isTaken(to)) return to
-  return (lstatSync(from).isDirectory() ? freeDir : freeFile)(dirname(to), basename(to))
-}
-
-function undo(moves: Move[]) {
-  for (const { from, to, isClone } of [...moves].reverse()) {
-    try {
-      if (isClone) rmSync(to, { recursive: true, force: true })
-      else renameSync(to, from)
-    } catch (error) {
-      report('Putting back what was moved', error) // the others can still go back
-    }
-  }
-}
-
-/** The folders that were joined are empty now. */
-export function removeEmptied(root: string) {
-  for (const name of JOINED) {
-    try {
-      rmSync(join(root, name, '.DS_Store'), { force: true })
-      rmdirSync(join(root, name))
-    } catch {
-      // moved as a whole, or not empty after all
-    }
-  }
-}
-
-/** Where a path is after the moves. */
-export function movedPath(path: string, moves: Move[]): string {
-  for (const { from, to } of moves) {
-    const way = relative(from, path)
-    if (way === '' || (!way.startsWith('..') && !isAbsolute(way))) return join(to, way)
-  }
-  return path
+/** Places that nothing has yet, nor gets from another pair. */
+function freePlaces(pairs: Pair[]): Pair[] {
+  const promised = new Set(pairs.map(({ to }) => to))
+  return pairs.map(({ from, to }) => {
+    if (!isTaken(to)) return { from, to }
+    const free = lstatSync(from).isDirectory() ? freeDir : freeFile
+    const place = free(dirname(to), basename(to), path => promised.has(path))
+    promised.add(place)
+    return { from, to: place }
+  })
 }

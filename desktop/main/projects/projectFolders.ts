@@ -12,6 +12,8 @@ export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
 export const EFFECTS_DIR = 'Effects'
 export const FONTS_DIR = 'Fonts'
 export const ADMIN_DIR = 'admin'
+/** The folders of every root, which are one with those of the same name when two roots become one. */
+export const JOINED = [...Object.values(HUB_DIRS), EFFECTS_DIR, FONTS_DIR, ADMIN_DIR]
 export const META = 'project.json'
 export const RESULT = 'result.json'
 
