@@ -1,6 +1,7 @@
 // The projects of both hubs: how they come in, what this computer knows of them, and the folder they lie in.
 
 import type { JsonRecord } from '../../shared/narrow'
+import type { ServerAnswer } from './account'
 import { call, pushed } from './call'
 
 export type Hub = 'get' | 'add'
@@ -72,7 +73,8 @@ export const projectCalls = {
   /** Null when the video is not on this computer. `fails`: the page has tried to play the file itself. */
   playableVideo: call<(project: string, fails: boolean) => PlayableVideo | null>(),
   syncedResult: call<(id: string) => SyncedResult | null>(),
-  forget: call<(id: string) => void>(),
+  /** Deletes it, on the server too. A refusal leaves everything in its place. */
+  forget: call<(id: string) => ServerAnswer>(),
   renameProject: call<(id: string, name: string) => RenameAnswer>(),
   revealProject: call<(id: string) => boolean>(),
   projectsRoot: call<() => string>(),

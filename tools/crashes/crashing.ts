@@ -60,7 +60,9 @@ async function startCrashing(home: string, env: Record<string, string>) {
     })
   let app: DrivenApp = await start()
   let turn = 0
-  const film = await fill(app, ownDir).catch(async error => {
+  const films = ['Sea', 'Town'].map(name => join(ownDir, `${name}.mp4`))
+  for (const film of films) drawFilm(film)
+  await placeEffect(app).catch(async error => {
     await app.close()
     throw error
   })
@@ -80,8 +82,9 @@ async function startCrashing(home: string, env: Record<string, string>) {
   }
 
   async function begin(kind: string, order: object | null) {
+    await fill(app, films)
     const had = await belongingsOf(app.page, home)
-    const write = kinds[kind]!.begin({ app, home, had, film, turn: ++turn })
+    const write = kinds[kind]!.begin({ app, home, had, film: films[0]!, turn: ++turn })
     rmSync(notesFile, { force: true })
     if (order) writeFileSync(orderFile, JSON.stringify({ id: turn, notes: notesFile, ...order }))
     const done = write.act().then(() => settled(write.after))
@@ -103,11 +106,15 @@ async function startCrashing(home: string, env: Record<string, string>) {
     async crash(kind: string, at: Moment): Promise<boolean> {
       const { had, after, done } = await begin(kind, 'moment' in at ? at : null)
       const isOver = 'afterMs' in at ? Promise.race([wait(at.afterMs), done]) : done
+      const hasEnded = app.exited.then(() => true)
       const isCut = await Promise.race([
-        app.exited.then(() => true),
+        hasEnded,
         isOver.then(
           () => false,
-          () => true,
+          async error => {
+            if (await Promise.race([hasEnded, wait(5000, false)])) return true
+            throw error
+          },
         ),
       ])
       rmSync(orderFile, { force: true })
@@ -123,20 +130,20 @@ async function startCrashing(home: string, env: Record<string, string>) {
 const drawFilm = (file: string) =>
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=d=1:s=160x90:r=10', file])
 
-/** Answers a film outside of the projects. */
-async function fill({ page }: DrivenApp, dir: string): Promise<string> {
+async function placeEffect({ page }: DrivenApp) {
   await page.waitFor(`document.querySelector('[data-ui-id="places"]') !== null`, 'the signed-in page')
-  const films = ['Sea', 'Town'].map(name => join(dir, `${name}.mp4`))
-  for (const film of films) drawFilm(film)
   const [, ...others] = placeDemoEffects(await page.evaluate(() => lumaquill.projectsRoot()))
   for (const folder of others) rmSync(folder, { recursive: true })
+  await page.waitFor(async () => (await lumaquill.galleryEffects('en'))[0]?.stills.length, 'the first effect')
+}
+
+/** Brings films in as projects where there are fewer. */
+async function fill({ page }: DrivenApp, films: string[]) {
+  const count = await page.evaluate(async () => Object.keys(await lumaquill.localProjects()).length)
+  if (count >= films.length) return
   await page.evaluate(films => lumaquill.importVideos('get', films), films)
   await page.waitFor(async () => {
-    const [effect] = await lumaquill.galleryEffects('en')
     const projects = Object.values(await lumaquill.localProjects())
-    return (
-      effect?.stills.length && projects.every(({ dir, fileName, pending }) => dir && fileName && !pending)
-    )
-  }, 'the first projects and effects')
-  return films[0]!
+    return projects.every(({ dir, fileName, pending }) => dir && fileName && !pending)
+  }, 'the first projects')
 }

@@ -54,7 +54,7 @@ function note(what, half) {
   seen.set(what, count)
   const moment = count > 1 ? `${what} (${count})` : what
   plain.appendFileSync(order.notes, `${JSON.stringify({ moment, canBeHalf: half !== undefined })}\n`)
-  if (order.moment !== moment) return
+  if (!order.moment || !moment.startsWith(order.moment)) return
   if (order.isHalf) half?.()
   endNow()
 }

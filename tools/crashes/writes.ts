@@ -28,12 +28,11 @@ export type Write = {
 }
 export type Kind = {
   begin: (round: Round) => Write
-  /** The moments that `npm test` tries, by the names that `tools/crash.ts --moments` tells. */
+  /** The moments that `npm test` tries, by how their names begin: `tools/crash.ts --moments` tells them. */
   weakAt: ExactMoment[]
 }
 
 const before = (moment: string): ExactMoment => ({ moment, isHalf: false })
-const amid = (moment: string): ExactMoment => ({ moment, isHalf: true })
 
 /** Each finds two projects at least, and one effect. */
 export const kinds: Record<string, Kind> = {
@@ -52,23 +51,17 @@ export const kinds: Record<string, Kind> = {
         },
       }
     },
-    weakAt: [],
+    weakAt: [before('rename Plumcast/.*.part to Plumcast/Beach')],
   },
   'a project is deleted': {
     begin({ app, had }) {
       const name = projectsIn(had).at(-1)!
       return {
-        act: async () => {
-          const id = await idOf(app.page, name)
-          await app.page.evaluate(async id => {
-            await lumaquill.api('DELETE', `/api/projects/${id}`)
-            await lumaquill.forget(id)
-          }, id)
-        },
+        act: async () => app.page.evaluate(id => lumaquill.forget(id), await idOf(app.page, name)),
         after: moved(had, `Plumcast/${name}/`, null),
       }
     },
-    weakAt: [],
+    weakAt: [before('rename Plumcast/')], // to the trash
   },
   'a project gets another name': {
     begin({ app, had, turn }) {
@@ -86,11 +79,11 @@ export const kinds: Record<string, Kind> = {
     },
     weakAt: [before('rename projects.json.part to projects.json')],
   },
-  'the projects folder moves': movedTo('Work'),
-  'the projects folder moves to another disk': movedTo('Other disk'),
+  'the projects folder moves': movedTo('Work', 'rename Plumcast to'),
+  'the projects folder moves to another disk': movedTo('Other disk', 'write prefs.json.part'),
 }
 
-function movedTo(place: string): Kind {
+function movedTo(place: string, weakAt: string): Kind {
   return {
     begin: ({ app, home, had, turn }) => ({
       async act() {
@@ -99,7 +92,7 @@ function movedTo(place: string): Kind {
       },
       after: had,
     }),
-    weakAt: [],
+    weakAt: [before(weakAt)],
   }
 }
 

@@ -40,6 +40,7 @@ const isGood = ({ status }: ServerAnswer) => status >= 200 && status < 300
 
 export function createFinderRuns({ projects, reports, call, push }: FinderRunsDeps) {
   const running = new Map<string, AbortController>()
+  const waiting = new Map<string, (() => void)[]>()
 
   function startWork(id: string): AbortController | null {
     if (running.has(id)) return null
@@ -47,8 +48,20 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     running.set(id, stop)
     return stop
   }
-  const endWork = (id: string) => void running.delete(id)
+  function endWork(id: string) {
+    running.delete(id)
+    for (const hear of waiting.get(id) ?? []) hear()
+    waiting.delete(id)
+  }
   const cancel = (id: string) => running.get(id)?.abort()
+
+  /** Cancels, and waits until nothing works on the project any more. */
+  async function stop(id: string) {
+    if (!running.has(id)) return
+    const ended = new Promise<void>(resolve => waiting.set(id, [...(waiting.get(id) ?? []), resolve]))
+    cancel(id)
+    await ended
+  }
 
   const isPicture = (id: string) => PICTURE_FILE.test(projects.videoPathOf(id) ?? '')
 
@@ -148,6 +161,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     startWork,
     endWork,
     cancel,
+    stop,
     isRunning: (id: string) => running.has(id),
     isPicture,
     inRun,

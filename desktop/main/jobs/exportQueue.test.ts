@@ -141,6 +141,27 @@ test('a stopped export goes, a stopped make stays and goes on under its id', asy
   expect(queue.retryExport(make.id)).toBe(false)
 })
 
+test('the tasks of a deleted project end and go; the queue waits for the running one', async () => {
+  const { queue, works, add } = queueOf()
+  const [runs, waits, done] = [
+    add('project-mp4'),
+    add('project-mp4'),
+    add('effect-make', { target: 'p1#S1' }),
+  ]
+  const other = add('project-mp4', { target: 'p2' })
+  works[done.id]!.finish({ ok: true })
+  await done.done
+  let isRunning = true
+  void runs.done.then(() => (isRunning = false))
+  await queue.dropProject('p1')
+  expect(isRunning).toBe(false)
+  expect(await waits.done).toEqual({ ok: false, error: 'cancelled' })
+  expect(queue.listExports().map(({ id, state }) => [id, state])).toEqual([
+    [done.id, 'done'],
+    [other.id, 'running'],
+  ])
+})
+
 test('makes share the report of their project, and it names the one that failed', async () => {
   const { works, add, states, stuck, ends } = queueOf({ focused: true })
   const one = add('effect-make', { taskId: 'shared', taskPart: 1 })

@@ -220,6 +220,18 @@ export function createExportQueue(deps: ExportQueueDeps) {
     return true
   }
 
+  /** Ends and removes the tasks of a project that is deleted, also those that could have been tried again. */
+  async function dropProject(id: string) {
+    const isIts = ({ target, state }: ExportTask) => projectOfTarget(target) === id && state !== 'done'
+    const tasks = list.all().filter(isIts)
+    if (tasks.length === 0) return
+    const runs = tasks.flatMap(task => running.get(task.id) ?? [])
+    for (const task of tasks) cancelExport(task.id)
+    await Promise.all(runs.map(run => run.ended))
+    list.remove(list.all().filter(isIts))
+    list.save()
+  }
+
   function clearExports() {
     list.remove(list.all().filter(hasEnded))
     list.save()
@@ -247,6 +259,7 @@ export function createExportQueue(deps: ExportQueueDeps) {
     listExports: () => [...list.all()],
     cancelExport,
     retryExport,
+    dropProject,
     clearExports,
     quitExports,
   }

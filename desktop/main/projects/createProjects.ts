@@ -1,5 +1,4 @@
 import { existsSync, renameSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/projects'
@@ -11,6 +10,7 @@ import type { CallServer } from '../base/serverCall'
 import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
+import { createForgetting } from './forgetProject'
 import { createImport } from './importVideos'
 import { docFileOf, tidyProject } from './projectFiles'
 import { breather, fontsRoot, writeMeta } from './projectFolders'
@@ -63,8 +63,10 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     sync: () => sync,
     takePoster: (file, out) => takeFrame(file, 0, POSTER_HEIGHT_PX, out),
   })
+  const forgetting = createForgetting({ ...shared, findMoved: () => sync.findMoved() })
   const sync = createSync({
     ...shared,
+    finishForgetting: forgetting.finishForgetting,
     atServer: line.atServer,
     settleMs,
     makeFolder(id, { hub, name, folder }, video) {
@@ -145,26 +147,6 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     }
   }
 
-  async function forget(id: string): Promise<void> {
-    if (!entries.has(id)) return
-    const folder = folderOf(id)
-    const drop = () => {
-      entries.delete(id)
-      save()
-    }
-    // At once: a registration on its way finds the project gone and takes it back from the server.
-    if (entries.get(id)?.pending) drop()
-    await serial(async () => {
-      const folderNow = folderOf(id) ?? folder
-      drop()
-      if (folderNow) await trash(folderNow).catch(orReport('Moving a project to the trash', undefined))
-      // Stills and other scratch files, which can be large.
-      await rm(store.workDir(id), { recursive: true, force: true }).catch(
-        orReport('Clearing away the work of a project', undefined),
-      )
-    })
-  }
-
   return {
     /** Called once at start. No pass runs yet: the first comes with the page's first list. */
     startFolders(callServer: CallServer, onChange: () => void, chosenRoot: string | null) {
@@ -213,7 +195,8 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     importPaths: imports.importPaths,
     addFolder: imports.addFolder,
     renameProject,
-    forget,
+    forget: forgetting.forget,
+    beforeForgetting: forgetting.beforeForgetting,
     serial,
 
     // The tutorial's project

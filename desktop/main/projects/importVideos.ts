@@ -22,7 +22,7 @@ import {
   realPath,
   writeMeta,
 } from './projectFolders'
-import { bornMs, type ProjectStore } from './projectStore'
+import { bornMs, type ProjectEntry, type ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
 import type { Sync, SyncDeps } from './syncProjects'
 
@@ -87,8 +87,8 @@ export function createImport(deps: ImportDeps) {
     const id = `p_${randomBytes(9).toString('base64url')}`
     const { size: fileSize } = statSync(file)
     const { width, height, duration } = facts
-    const dir = makeFolder(id, hub, name, cleanGroup(group))
-    entries.set(id, {
+    const dir = freeDir(hubDir(root.projectsRoot(), hub), name)
+    const entry: ProjectEntry = {
       dir,
       hub,
       group: cleanGroup(group),
@@ -96,12 +96,14 @@ export function createImport(deps: ImportDeps) {
       pending: { name: basename(dir), fileName: basename(file), fileSize, duration, createdAt: Date.now() },
       copying: file,
       copyingBorn: bornMs(file),
-    })
+      making: true,
+    }
+    entries.set(id, entry)
     try {
-      save()
+      save() // first: a crash must leave no folder that nothing knows
+      finishFolder(id, entry)
     } catch (error) {
       entries.delete(id)
-      rmSync(dir, { recursive: true, force: true })
       throw error
     }
     void copyIn(id)
@@ -110,15 +112,30 @@ export function createImport(deps: ImportDeps) {
   }
 
   function makeFolder(id: string, hub: Hub, name: string, group: string): string {
-    const dir = freeDir(hubDir(root.projectsRoot(), hub), name)
+    const parent = hubDir(root.projectsRoot(), hub)
+    const part = newPart(parent)
     try {
-      mkdirSync(join(dir, 'source'), { recursive: true })
-      writeMeta(dir, { id, hub, video: null, group })
+      mkdirSync(join(part, 'source'), { recursive: true })
+      writeMeta(part, { id, hub, video: null, group })
+      const dir = freeDir(parent, name)
+      renameSync(part, dir)
       return dir
     } catch (error) {
-      rmSync(dir, { recursive: true, force: true })
+      rmSync(part, { recursive: true, force: true })
       throw error
     }
+  }
+
+  async function makeAfterCrash(id: string, entry: ProjectEntry) {
+    if (!root.rootReady()) return
+    if (!store.folderOf(id)) await deps.sync().findMoved() // made after all, and renamed since
+    finishFolder(id, entry)
+  }
+
+  /** The mark goes with the next save. */
+  function finishFolder(id: string, entry: ProjectEntry) {
+    if (!store.folderOf(id)) entry.dir = makeFolder(id, entry.hub, basename(entry.dir!), entry.group ?? '')
+    delete entry.making
   }
 
   /** Brings the entry's outside file into its folder. Until then the project uses it where it is. */
@@ -127,6 +144,7 @@ export function createImport(deps: ImportDeps) {
       // The folder may be moved while a large file copies: then the copy is looked for, or made again.
       for (let attempt = 0; attempt < 3; attempt++) {
         const entry = entries.get(id)
+        if (entry?.making) await serial(() => makeAfterCrash(id, entry))
         const file = entry?.copying
         const video = store.videoPathOf(id)
         if (video && video !== file) delete entry?.copying // a quit came after the copy, before this was noted

@@ -1,7 +1,7 @@
 import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers, PageId } from '../../bridge/contract'
 import type { FileDoor } from '../../shell/shell'
-import { isSavableText } from '../base/pageArguments'
+import { badRequest, isSavableText } from '../base/pageArguments'
 import { orReport, report } from '../base/report'
 import type { PlayerCopies } from '../media/playerCopies'
 import { videoMeta } from '../media/probe'
@@ -27,8 +27,6 @@ export type ProjectHandlerDeps = {
   files: FileDoor
   /** Over the window of the asking page; none when the member cancelled. */
   pickFolder: (page: PageId, startDir: string) => Promise<string | undefined>
-  /** Moves what was made from a picture and never saved to the trash, before its project is forgotten. */
-  trashElements: (id: string) => Promise<void>
   copies: PlayerCopies
 }
 
@@ -48,12 +46,7 @@ export function projectHandlers(deps: ProjectHandlerDeps) {
     playableVideo: (_page, id, fails) =>
       isProjectId(id) ? copies.playable(id, { fails: fails === true }) : null,
     syncedResult: (_page, id) => (isProjectId(id) ? projects.syncedResult(id) : null),
-    async forget(_page, id) {
-      if (!isProjectId(id)) return
-      copies.stop(id)
-      await deps.trashElements(id)
-      await projects.forget(id)
-    },
+    forget: (_page, id) => (isProjectId(id) ? projects.forget(id) : badRequest()),
     renameProject: (_page, id, name) =>
       isProjectId(id) && typeof name === 'string' ? projects.renameProject(id, name) : 'failed',
     revealProject(_page, id) {

@@ -29,6 +29,10 @@ export type ProjectEntry = {
   task?: string
   /** Lives only on this computer and is never synced. */
   own?: true
+  /** Its folder is being made, or is to be made still where a crash came first. */
+  making?: true
+  /** The member deletes it. Written down before anything happens, so that a crash hides no half-deleted folder. */
+  leaving?: true
   /** An import that the server does not know yet. */
   pending?: PendingRecord
   /** The server's `updatedAt` when the project was last seen in step. */
@@ -145,7 +149,8 @@ export function createProjectStore(dataDir: string) {
       const facts = [...entries].map(([id, entry]) => {
         const folder = folderOf(id)
         const video = namedVideo(entry, folder)
-        const { pending, hub, group = '' } = entry
+        const { hub, group = '' } = entry
+        const pending = entry.leaving ? undefined : entry.pending
         const { name = '', fileName = '', duration = 0, createdAt = 0 } = pending ?? {}
         return [
           id,

@@ -20,7 +20,8 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
   const { entries, save } = store
   let timer: NodeJS.Timeout | null = null
 
-  const pendingIds = () => [...entries].filter(([, entry]) => entry.pending).map(([id]) => id)
+  const pendingIds = () =>
+    [...entries].filter(([, entry]) => entry.pending && !entry.leaving).map(([id]) => id)
 
   /** Null when the server knows the project, else its refusal. Runs in the serial line. */
   async function registerNow(id: string): Promise<ServerAnswer | null> {
@@ -41,8 +42,8 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
       if (answer.status === 0 || answer.status >= 500) registerLater()
       return answer
     }
-    if (entries.get(id) !== entry) {
-      await call('DELETE', projectPath(id)) // forgotten meanwhile
+    if (entries.get(id) !== entry || entry.leaving) {
+      await call('DELETE', projectPath(id)) // deleted meanwhile
       return null
     }
     delete entry.pending

@@ -197,6 +197,26 @@ test('names follow the folder; groups follow whoever changed them', async () => 
   expect(server.calls).toEqual(['GET /api/projects'])
 })
 
+test.each([
+  { did: 'deleted it', isLeft: false },
+  { did: 'never heard of it', isLeft: true },
+])('a deletion without an answer is settled by the next list: the server $did', async ({ isLeft }) => {
+  const { server, start, trashed, putFolder } = testProjects()
+  const { id } = server.add({ name: 'Clip' })
+  const dir = putFolder('Plumcast/Clip', id)
+  const projects = start()
+  await projects.reconcile()
+  server.answerInstead(method => {
+    if (method === 'DELETE' && !isLeft) server.projects.delete(id)
+    return method === 'DELETE' ? 0 : undefined
+  })
+  expect(await projects.forget(id)).toMatchObject({ status: 0 })
+  expect(trashed).toEqual([])
+  await projects.reconcile()
+  expect(trashed).toEqual(isLeft ? [] : [dir])
+  expect(projects.folderOf(id)).toBe(isLeft ? dir : null)
+})
+
 test('a missing folder is forgotten only when it can be told to be missing', async () => {
   const { server, start, root, home, putFolder } = testProjects()
   const { id } = server.add({ name: 'Clip' })

@@ -28,6 +28,8 @@ export type SyncDeps = {
   probe: (file: string) => Promise<{ duration: number }>
   /** Makes the folder of a project that an older version kept without one. */
   makeFolder: (id: string, project: ServerProject, video: string) => void
+  /** Ends the deletions that were cut short, by the projects that the server still lists. */
+  finishForgetting: (listed: ReadonlyMap<string, unknown>) => Promise<boolean>
   /** How long a folder that came from outside must rest before it is moved or read. */
   settleMs: number
 }
@@ -80,6 +82,7 @@ export function createSync(deps: SyncDeps) {
     if (!listed) return findMoved()
     if (!root.rootReady()) return false // its disk may have gone while the server answered
 
+    const isDeleted = await deps.finishForgetting(listed)
     const dir = root.projectsRoot()
     const isFirst = makeHubs(dir)
     const { items, complete } = await scan(dir, store.metaOf)
@@ -96,7 +99,7 @@ export function createSync(deps: SyncDeps) {
     if (mayDrop()) dropUnlisted(listed)
     const isAdopted = await adoptAll(call, fresh)
     save()
-    return isMoved || isSynced || isAdopted
+    return isDeleted || isMoved || isSynced || isAdopted
   }
 
   const lastDirOf = (id: string) => entries.get(id)?.dir
@@ -193,7 +196,8 @@ export function createSync(deps: SyncDeps) {
 
   function dropUnlisted(listed: Listed) {
     for (const [id, entry] of entries) {
-      const isKept = listed.has(id) || !entry.dir || entry.pending || entry.own || entry.copying
+      const { dir, pending, own, copying, leaving } = entry
+      const isKept = listed.has(id) || !dir || pending || own || copying || leaving
       if (!isKept) entries.delete(id)
     }
   }

@@ -50,7 +50,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   shell.setTheme(services.preferences.current().theme)
 
   const jobs = startJobs(services)
-  const projects = startProjects(services)
+  const projects = startProjects(services, jobs)
   const effects = startEffects(services, projects)
   const media = startMedia(services, projects, effects)
   const runs = startFinderRuns(services, jobs, projects)
@@ -69,7 +69,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   )
   answerCalls(shell.bridge, {
     ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
-    ...projectAnswers(services, projects, pictures.trashElements),
+    ...projectAnswers(services, projects),
     ...exportHandlers(jobs.queue, projects.videoPathOf),
     ...effectHandlers(effects, jobs.queue, shell.bridge.push),
     ...media.handlers,

@@ -4,5 +4,8 @@ import type { Jobs } from './startJobs'
 import type { Projects } from './startProjects'
 
 /** What the finders of videos and pictures share: a project has one run at a time, whichever finder it is of. */
-export const startFinderRuns = ({ shell, client }: Services, { reports }: Jobs, projects: Projects) =>
-  createFinderRuns({ projects, reports, call: client.callServer, push: shell.bridge.push })
+export function startFinderRuns({ shell, client }: Services, { reports }: Jobs, projects: Projects) {
+  const runs = createFinderRuns({ projects, reports, call: client.callServer, push: shell.bridge.push })
+  projects.beforeForgetting(runs.stop)
+  return runs
+}

@@ -31,6 +31,7 @@ export function startPictures(
     call: client.callServer,
     upload: client.uploadServer,
   })
+  projects.beforeForgetting(pictures.trashElements)
   return { ...pictures, handlers: pictureHandlers(pictures) }
 }
 export type StartedPictures = ReturnType<typeof startPictures>

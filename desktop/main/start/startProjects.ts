@@ -8,8 +8,9 @@ import type { FrameSource } from './keptFrames'
 import { createKeptFrames } from './keptFrames'
 import type { RySources } from './ryScheme'
 import type { Services } from './services'
+import type { Jobs } from './startJobs'
 
-export function startProjects({ shell, userDataDir, preferences, client }: Services) {
+export function startProjects({ shell, userDataDir, preferences, client }: Services, { queue }: Jobs) {
   const { push } = shell.bridge
   const projects = createProjects({
     dataDir: userDataDir,
@@ -17,6 +18,7 @@ export function startProjects({ shell, userDataDir, preferences, client }: Servi
     trash: shell.files.trash,
     keepRoot: projectsRoot => preferences.change({ projectsRoot }),
   })
+  projects.beforeForgetting(queue.dropProject)
   projects.onProjectFilesChange(() => push('projectFilesChanged', undefined))
   projects.startFolders(
     client.callServer,
@@ -28,11 +30,12 @@ export function startProjects({ shell, userDataDir, preferences, client }: Servi
 }
 export type Projects = ReturnType<typeof startProjects>
 
-export function projectAnswers(
-  { shell }: Services,
-  projects: Projects,
-  trashElements: (id: string) => Promise<void>,
-) {
+export function projectAnswers({ shell }: Services, projects: Projects) {
+  const copies = createPlayerCopies({
+    ...projects,
+    tell: (project, video) => shell.bridge.push('playableVideoChanged', { project, video }),
+  })
+  projects.beforeForgetting(copies.stop)
   return {
     ...projectHandlers({
       projects,
@@ -42,11 +45,7 @@ export function projectAnswers(
         const [folder] = await shell.dialogs.open({ window, kinds: 'folders', many: false, startDir })
         return folder
       },
-      trashElements,
-      copies: createPlayerCopies({
-        ...projects,
-        tell: (project, video) => shell.bridge.push('playableVideoChanged', { project, video }),
-      }),
+      copies,
     }),
     ...projectFileHandlers(projects.folderOf, shell.files),
   }

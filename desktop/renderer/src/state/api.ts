@@ -1,5 +1,6 @@
 // The page's calls to the server. They go through the core, which adds the member's sign-in; the page never has it.
 import { asString, type JsonRecord } from '../../../../shared/narrow'
+import type { ServerAnswer } from '../../../bridge/account'
 import { bridge } from './bridge'
 
 export class ApiError extends Error {
@@ -32,9 +33,15 @@ export async function api<Answer = JsonRecord>(
   path: string,
   body?: unknown,
 ): Promise<Answer> {
-  const { status, json } = await bridge().api(method, path, body)
-  tellReached(status !== 0)
-  if (status >= 200 && status < 300) return json as Answer
+  const answer = await bridge().api(method, path, body)
+  tellReached(answer.status !== 0)
+  throwIfRefused(answer)
+  return answer.json as Answer
+}
+
+/** For calls that the core makes on the way, too. */
+export function throwIfRefused({ status, json }: ServerAnswer) {
+  if (status >= 200 && status < 300) return
   const code = typeof json.code === 'string' ? json.code : undefined
   if (status === 401) tellSignedOut(code)
   throw new ApiError(status, code, asString(json.error))

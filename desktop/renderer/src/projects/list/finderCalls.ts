@@ -6,7 +6,7 @@ import type { AiPick } from '../../../../bridge/ai'
 import type { ChosenSegment } from '../../../../bridge/found'
 import type { Hub, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
-import { api } from '../../state/api'
+import { api, throwIfRefused } from '../../state/api'
 import { setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'
 import { dropPart, putOutOven } from '../../state/projectMarks'
@@ -20,7 +20,7 @@ import {
 } from '../../state/projects'
 import { dropFirstDoc, keepFirstDoc } from './firstDoc'
 import { dropLoadsUnderWay, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
-import { stopMakes } from './makeEffects'
+import { dropAfterExport } from './makeEffects'
 
 const STOPPED = 499
 const NO_STEP: ProjectLocal = { step: undefined, progress: undefined }
@@ -122,11 +122,8 @@ export async function stopProject({ id }: Project) {
 
 /** Fails, with everything still in its place, when the server refuses. */
 export async function removeProject({ id }: Project) {
-  if (!getProjects().local[id]?.pending) await api('DELETE', `/api/projects/${encodeURIComponent(id)}`)
-  // Nothing goes on working, and costing credits, for what is gone.
-  if (getProjects().local[id]?.step) await bridge().cancel(id)
-  await stopMakes(id)
-  await bridge().forget(id)
+  throwIfRefused(await bridge().forget(id))
+  dropAfterExport(id)
   dropPart(id)
   putOutOven(id)
   await reload()

@@ -6,7 +6,7 @@ import { setState } from '../../state/appState'
 import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'
 import { keepPart, lightOven, ovenLit, readPart } from '../../state/projectMarks'
-import { getProjects, patchLocal, seen, setProjects, subscribeProjects } from '../../state/projects'
+import { getProjects, seen, setProjects, subscribeProjects } from '../../state/projects'
 import { fakeBridge } from '../../state/testPage'
 import { readResult } from '../result/readResult'
 import { findSegments, importVideos, removeProject, runProject, stopProject } from './finderCalls'
@@ -252,22 +252,17 @@ test('the first document is written once the result is there, and only where not
   }
 })
 
-test('a refused delete leaves everything in its place; a delete ends the work first', async () => {
-  const calls: string[] = []
-  core({ a: here() }, listed(row('a')), {
-    cancel: async id => void calls.push(`cancel ${id}`),
-    forget: async id => void calls.push(`forget ${id}`),
-    api: async () => answered({ code: 'busy' }, 409),
-  })
+test('a refused delete leaves everything in its place', async () => {
+  const forget = vi.fn(async () => answered({ code: 'busy' }, 409))
+  core({ a: here() }, listed(row('a')), { forget })
   keepPart('a', { from: 1, to: 2 })
   lightOven('a')
-  patchLocal('a', { step: 'scan' })
   await expect(removeProject(row('a'))).rejects.toMatchObject({ code: 'busy' })
-  expect([calls, readPart('a'), ovenLit('a')]).toEqual([[], { from: 1, to: 2 }, true])
+  expect([readPart('a'), ovenLit('a')]).toEqual([{ from: 1, to: 2 }, true])
 
-  patchLocal('a', { pending: true })
+  forget.mockResolvedValue(answered({}))
   await removeProject(row('a'))
-  expect([calls, readPart('a'), ovenLit('a')]).toEqual([['cancel a', 'forget a'], undefined, false])
+  expect([readPart('a'), ovenLit('a')]).toEqual([undefined, false])
 })
 
 test('a result is shown once for each answer, at once when it is known, and never after the screen has gone', async () => {
