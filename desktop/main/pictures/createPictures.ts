@@ -4,6 +4,7 @@ import type { FinderRuns } from '../finder/finderRuns'
 import { createAddElements } from './addElements'
 import { ensureCuts } from './cutElements'
 import { createElementEffects, type EffectDeps } from './elementEffects'
+import { createElementPicture } from './elementPicture'
 import { createFindElements, type FindDeps } from './findElements'
 import { createKeptElements } from './keptElements'
 
@@ -37,6 +38,7 @@ export function createPictures(given: PicturesDeps) {
     findElements: createFindElements(deps),
     shownElements: store.shown,
     framedElements,
+    elementPicture: createElementPicture(store),
     ...createAddElements(deps, elementEffects),
     makeElement,
     trashElements,

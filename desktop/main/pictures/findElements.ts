@@ -67,7 +67,7 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     }
     store.write(id, kept)
 
-    const letters = await lettersMeanwhile(id, kept, signal)
+    const letters = lettersMeanwhile(id, kept, signal)
     try {
       if (!kept.pieces) kept = { ...kept, ...(await completed(id, kept, asked, context)) }
       if (letters) {
@@ -142,22 +142,25 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
   }
 
   /** Fitting fonts takes long, and needs neither the server nor the other measurements. */
-  async function lettersMeanwhile(
+  function lettersMeanwhile(
     id: string,
-    { elements, pieces, letters }: KeptElements,
+    { elements, pieces = {}, letters }: KeptElements,
     signal: AbortSignal,
   ) {
     const dir = store.dirOf(id)
     const isMeasured = letters && Object.values(letters).every(({ font }) => existsSync(join(dir, font.file)))
     if (isMeasured) return null
-    await kit('cutPicture', { dir, elements, pieces: pieces ?? {}, alone: true }, signal)
     const stopping = new AbortController()
-    const ended: Promise<Record<string, LetterFit> | null> = fonts()
-      .then(all => measureLetters(kit, all, { dir, elements }, AbortSignal.any([signal, stopping.signal])))
-      .catch(error => {
-        if (!signal.aborted && !stopping.signal.aborted) report('Measuring the letters of a picture', error)
-        return null // the words stay pictures until a later run
-      })
+    const either = AbortSignal.any([signal, stopping.signal])
+    async function measure(): Promise<Record<string, LetterFit>> {
+      if (!elements.some(({ text }) => text)) return {}
+      await kit('cutPicture', { dir, elements, pieces, alone: true }, either)
+      return measureLetters(kit, await fonts(), { dir, elements }, either)
+    }
+    const ended = measure().catch(error => {
+      if (!either.aborted) report('Measuring the letters of a picture', error)
+      return null // the words stay pictures until a later run
+    })
     return {
       ended,
       async stop() {

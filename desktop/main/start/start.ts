@@ -64,6 +64,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
       serverFile: services.client.serverFile,
       galleryResponse: effects.galleryResponse,
       fontResponse: media.fontResponse,
+      elementPicture: pictures.elementPicture,
       ...projectSources(projects),
     }),
   )

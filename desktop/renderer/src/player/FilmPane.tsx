@@ -23,7 +23,8 @@ export type FilmPane = {
   notice?: string
   /** Shown when no video is left and nothing lies over it. */
   empty?: string
-  checker?: boolean
+  /** What shows where the film is transparent. */
+  checker?: boolean | CSSProperties
   /** Plays by the clock alone, without a video. */
   drawn?: boolean
   /** Takes clicks, in window coordinates, that otherwise play and pause. */
@@ -52,7 +53,7 @@ export function Pane(props: {
   const press = useRef<{ x: number; time: number; dragging: boolean } | null>(null)
   const hasVideo = pane.layers.length > 0 || pane.notice !== undefined
   const boxStyle: CSSProperties = {
-    ...(pane.checker && FILM_CHECKER),
+    ...(pane.checker === true ? FILM_CHECKER : pane.checker || undefined),
     ...(full ?? size),
     containerType: 'size',
   }

@@ -1,53 +1,206 @@
 // The elements of a picture, as the project screens show them.
+import { memo, useState } from 'react'
+import type { EffectView } from '../../../../bridge/effects'
 import type { FoundElements, PictureElement } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
+import { useGallery } from '../../gallery/store'
+import { PICTURE_CHECKER } from '../../player/checker'
 import type { FilmPane } from '../../player/FilmPane'
+import { galleryUrl } from '../../player/pack'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl } from '../../state/projectMedia'
-import type { Work } from '../../tasks/estimate'
-
-export const PictureResult = (_props: { project: Project; work: Work | null }) => null
+import { STROKE } from '../stage/kinds'
+import { cardView, elementAt, elementUrl } from './pictureElements'
 
 /** Whether the core finds the elements of a picture. */
 export const FINDS_ELEMENTS: boolean = false
-type Found = FoundElements | null
-export const originalPane = (pane: {
-  uiId: string
+
+type OriginalPicture = {
   projectId: string
-  here: boolean
-  empty: string
-  title?: string
-  found: Found
+  found: FoundElements | null
+  /** The elements whose outlines are drawn. */
   shown: PictureElement[]
   picked: string | null
-  bare?: boolean
-  onPick?: (id: string) => void
   onSize: (width: number, height: number) => void
-}): FilmPane => ({
-  id: 'source',
-  title: pane.title,
-  layers: [],
-  checker: true,
-  empty: pane.empty,
-  overlay: pane.here && (
-    <img
-      src={ryAddress(mediaUrl(pane.projectId))}
-      alt=""
-      draggable={false}
-      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-        pane.onSize(naturalWidth, naturalHeight)
-      }
-      className="pointer-events-none absolute inset-0 size-full object-contain"
-    />
-  ),
-})
-type ElementPicture = { projectId: string; found: FoundElements; element: PictureElement }
-export const CutElement = (_props: ElementPicture) => null
-export const ElementThumb = (_props: ElementPicture & { effect?: string | null }) => null
+}
+
+export const originalPane = (
+  pane: OriginalPicture & {
+    uiId: string
+    here: boolean
+    empty: string
+    title?: string
+    /** Without outlines; the elements can be picked all the same. */
+    bare?: boolean
+    onPick?: (id: string) => void
+  },
+): FilmPane => {
+  const { uiId, here, empty, title, shown, bare, onPick } = pane
+  return {
+    id: 'source',
+    title,
+    layers: [],
+    checker: PICTURE_CHECKER,
+    empty,
+    overlay: here && <Original {...pane} shown={bare ? [] : shown} />,
+    onTap:
+      onPick &&
+      ((x, y) => {
+        const hit = elementUnder(uiId, shown, x, y)
+        if (hit) onPick(hit.id)
+      }),
+  }
+}
+
+function Original({ projectId, found, shown, picked, onSize }: OriginalPicture) {
+  return (
+    <>
+      <img
+        src={ryAddress(mediaUrl(projectId))}
+        alt=""
+        draggable={false}
+        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => onSize(naturalWidth, naturalHeight)}
+        className="pointer-events-none absolute inset-0 size-full object-contain"
+      />
+      {found && shown.length > 0 && <Outlines found={found} shown={shown} picked={picked} />}
+    </>
+  )
+}
+
+function Outlines({
+  found,
+  shown,
+  picked,
+}: { found: FoundElements } & Pick<OriginalPicture, 'shown' | 'picked'>) {
+  const { width, height } = found
+  const unit = Math.max(width, height) / 1000
+  const points = ({ outline }: PictureElement) =>
+    outline.map(([x, y]) => `${x * width},${y * height}`).join(' ')
+  const current = shown.find(({ id }) => id === picked)
+  return (
+    <svg
+      aria-hidden
+      data-ui-id="pic-found"
+      viewBox={`0 0 ${width} ${height}`}
+      className="pointer-events-none absolute inset-0 size-full"
+      fill="none"
+      strokeLinejoin="round"
+    >
+      {shown.map(
+        element =>
+          element !== current && (
+            <polygon
+              key={element.id}
+              points={points(element)}
+              stroke={STROKE[element.kind]}
+              strokeWidth={3 * unit}
+            />
+          ),
+      )}
+      {current && (
+        <>
+          <polygon points={points(current)} stroke="black" strokeOpacity={0.5} strokeWidth={9 * unit} />
+          <polygon points={points(current)} stroke="var(--selection)" strokeWidth={6 * unit} />
+        </>
+      )}
+    </svg>
+  )
+}
+
 /** The element under a point of the window, where a player shows the picture. */
-export const elementUnder = (
-  _uiId: string,
-  _shown: PictureElement[],
-  _x: number,
-  _y: number,
-): PictureElement | null => null
+export function elementUnder(
+  uiId: string,
+  shown: PictureElement[],
+  x: number,
+  y: number,
+): PictureElement | null {
+  const pane = document.querySelector(`[data-ui-id="${uiId}-pane-source"]`)?.getBoundingClientRect()
+  if (!pane || x < pane.left || x > pane.right || y < pane.top || y > pane.bottom) return null
+  return elementAt(shown, (x - pane.left) / pane.width, (y - pane.top) / pane.height)
+}
+
+type ElementPicture = { projectId: string; found: FoundElements; element: PictureElement }
+
+/** The element alone, where it stands in the picture. */
+export function CutElement({ projectId, found, element }: ElementPicture) {
+  const src = ryAddress(elementUrl(projectId, found, element.id))
+  const [ended, setEnded] = useState<{ src: string; failed: boolean } | null>(null)
+  const { failed } = ended?.src === src ? ended : { failed: false }
+  const { x, y, width, height } = element.box
+  const percent = (share: number) => `${share * 100}%`
+  return (
+    <>
+      {ended?.src !== src && (
+        <span
+          aria-hidden
+          className="absolute rounded-md bg-white/20 motion-safe:animate-pulse"
+          style={{ left: percent(x), top: percent(y), width: percent(width), height: percent(height) }}
+        />
+      )}
+      <img
+        key={src}
+        src={src}
+        alt={element.title}
+        data-ui-id="pic-cut"
+        draggable={false}
+        hidden={failed}
+        onLoad={() => setEnded({ src, failed: false })}
+        onError={() => setEnded({ src, failed: true })}
+        className="pointer-events-none absolute inset-0 size-full object-contain"
+      />
+    </>
+  )
+}
+
+/** The element on its card: what its effect shows, else its place in the picture. */
+export const ElementThumb = memo(function ElementThumb(props: ElementPicture & { effect?: string | null }) {
+  const { projectId, found, element, effect } = props
+  const view = useGallery(({ installed }) => installed.find(({ id }) => id === effect)) ?? null
+  const [failed, setFailed] = useState<readonly string[]>([])
+  const { still, cut, sources } = thumbSources(view, element, found)
+  const shown = sources.find(src => !failed.includes(src))
+  const drop = () => shown && setFailed(now => [...now, shown])
+
+  if (shown && shown === cut) {
+    return (
+      <span className="absolute inset-0 block p-1" style={PICTURE_CHECKER}>
+        <img
+          src={ryAddress(shown)}
+          alt=""
+          draggable={false}
+          onError={drop}
+          className="size-full object-contain"
+        />
+      </span>
+    )
+  }
+  const isStill = shown !== undefined
+  return (
+    <svg
+      aria-hidden
+      className="absolute inset-0 size-full"
+      style={PICTURE_CHECKER}
+      viewBox={cardView((isStill && still?.box) || element.box, found)}
+    >
+      <image
+        href={ryAddress(shown ?? mediaUrl(projectId))}
+        width={found.width}
+        height={found.height}
+        preserveAspectRatio="none"
+        onError={drop}
+      />
+    </svg>
+  )
+})
+
+/** An effect that was changed no longer looks like its cut-out. */
+export function thumbSources(
+  view: Pick<EffectView, 'id' | 'stills' | 'changed'> | null,
+  { of }: Pick<PictureElement, 'of'>,
+  { at }: Pick<FoundElements, 'at'>,
+) {
+  const still = view?.stills[0]
+  const drawn = view && still ? `${galleryUrl(view.id, still.file)}?v=${still.v}` : null
+  const cut = view && !of ? `${galleryUrl(view.id, 'public/picture.png')}?v=${at}` : null
+  const sources = (view?.changed ? [drawn, cut] : [cut, drawn]).filter(src => src !== null)
+  return { still, cut, sources }
+}

@@ -9,21 +9,20 @@ import { folderOf } from '../../gallery/effectActions'
 import { showPack } from '../../gallery/store'
 import { isPicture, useProjectLocal } from '../../state/projects'
 import type { Work } from '../../tasks/estimate'
-import { isActive } from '../../tasks/exports'
 import { ProgressRow } from '../../tasks/progress'
 import { useStrings } from '../../words/useStrings'
 import { useStopWork } from '../list/stopWork'
-import { PictureResult } from '../pictures/elements'
 import { PanelFooter, StageAndPanel } from '../stage/StageAndPanel'
 import { cutPictureOf, effectRows } from './detailRows'
 import { EffectPanel } from './EffectPanel'
-import { MakeAll, type MakeTodo } from './MakeButtons'
+import { MakeAll, todoOf } from './MakeButtons'
+import { PictureResult } from './PictureResult'
 import { styleChip } from './panelRows'
 import { ResultStage, styleCards } from './ResultStage'
 import type { StyleView } from './resultModel'
 import { madeCount } from './resultPick'
 import type { Makes } from './useMakes'
-import { type ResultScreen, useResultScreen } from './useResultScreen'
+import { useResultScreen } from './useResultScreen'
 
 export const GetResult = (props: { project: Project; work: Work | null }) =>
   isPicture(props.project) ? <PictureResult {...props} /> : <VideoResult key={props.project.id} {...props} />
@@ -139,12 +138,3 @@ function MakingFooter(props: { project: Project; work: Work; makes: Makes; made:
     </PanelFooter>
   )
 }
-
-/** The styles that nothing makes or has made. */
-const todoOf = ({ model, makes }: ResultScreen): MakeTodo[] =>
-  model.styles.flatMap(view => {
-    const { style, linked } = view
-    const { task, inChat } = makes.of(view)
-    if (linked || inChat || (task && isActive(task)) || makes.tasks.get(style.id)?.state === 'done') return []
-    return [{ styleId: style.id, title: style.title, task: task?.id ?? null }]
-  })

@@ -4,8 +4,11 @@ import { useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
 import { Button } from '../../components/ui/button'
 import { bridge } from '../../state/bridge'
+import { isActive } from '../../tasks/exports'
 import { useStrings } from '../../words/useStrings'
 import { makeEffect } from '../list/makeEffects'
+import type { ResultModel } from './resultModel'
+import type { Makes } from './useMakes'
 
 export type MakeTodo = {
   styleId: string
@@ -88,3 +91,12 @@ function MakeButton(props: {
     </div>
   )
 }
+
+/** The styles that nothing makes or has made. */
+export const todoOf = ({ model, makes }: { model: ResultModel; makes: Makes }): MakeTodo[] =>
+  model.styles.flatMap(view => {
+    const { style, linked } = view
+    const { task, inChat } = makes.of(view)
+    if (linked || inChat || (task && isActive(task)) || makes.tasks.get(style.id)?.state === 'done') return []
+    return [{ styleId: style.id, title: style.title, task: task?.id ?? null }]
+  })

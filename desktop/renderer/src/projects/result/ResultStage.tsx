@@ -106,7 +106,7 @@ export function styleCards(projectId: string, size: Size | null, screen: ResultS
 const boxOf = (effect: EffectView | null, cls: string | undefined): Box | undefined =>
   effect?.stills.find(still => still.cls === cls)?.box
 
-function makingOf(task: ExportTask | null): Pick<TrayItem, 'p' | 'unmade'> {
+export function makingOf(task: ExportTask | null): Pick<TrayItem, 'p' | 'unmade'> {
   if (!task) return {}
   if (isActive(task)) return { p: taskShare(task) }
   return { unmade: task.state === 'failed' ? 'failed' : 'stopped' }

@@ -4,6 +4,7 @@ import type { Box, FoundSegment, SegmentKind, Span } from '../../../../bridge/fo
 import { ExtractingArt } from '../../art/ExtractingArt'
 import { SearchingArt } from '../../art/SearchingArt'
 import { useChatMenu } from '../../gallery/chatMenu'
+import { PICTURE_CHECKER } from '../../player/checker'
 import type { FilmPane } from '../../player/FilmPane'
 import { FilmPlayer } from '../../player/FilmPlayer'
 import { PANE_GAP, PANE_TITLE } from '../../player/filmLayout'
@@ -195,7 +196,7 @@ function picturePanes(view: SetupView, onSize: (width: number, height: number) =
   if (!extracting) return [source]
   const element = elements?.elements.find(({ id }) => id === current?.id)
   const cut = elements && element && <CutElement projectId={id} found={elements} element={element} />
-  return [source, { id: 'effect', title: t.fx.effect, layers: [], checker: true, overlay: cut }]
+  return [source, { id: 'effect', title: t.fx.effect, layers: [], checker: PICTURE_CHECKER, overlay: cut }]
 }
 
 function pictureOf(view: SetupView, segment: FoundSegment, ratio: number): ReactNode {

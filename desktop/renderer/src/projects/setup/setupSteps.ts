@@ -51,7 +51,8 @@ export async function readFound(id: string): Promise<Found | null> {
   const now = setupOf(id).found
   // A step that ended meanwhile has brought a newer one.
   if (now !== before) return now ?? null
-  if (before === undefined || before?.at !== found?.at) patchSetup(id, withFound(found))
+  const isSame = before !== undefined && before?.at === found?.at
+  patchSetup(id, isSame ? { found } : withFound(found))
   return found
 }
 

@@ -1,0 +1,56 @@
+// Which elements of a picture show in the player and which are ticked.
+import type { FoundElements, PictureElement } from '../../../../bridge/found'
+import type { MadeElement } from '../../../../bridge/pictures'
+import type { GetHubResult, ResultStyle } from '../../../../bridge/videoResult'
+import { onForgotten } from '../../state/member'
+
+export type PictureView = {
+  /** By style. Null shows the current one alone. */
+  shown: ReadonlySet<string> | null
+  ticked: ReadonlySet<string>
+  picked: string | null
+}
+
+const views = new Map<string, PictureView>()
+onForgotten(() => views.clear())
+
+/** As the member left the project, for as long as the page lives. */
+export const pictureView = (project: string): PictureView =>
+  views.get(project) ?? { shown: null, ticked: new Set(), picked: null }
+export const keepView = (project: string, view: PictureView) => void views.set(project, view)
+
+export const withId = (ids: ReadonlySet<string>, id: string, on: boolean): ReadonlySet<string> => {
+  const next = new Set(ids)
+  if (on) next.add(id)
+  else next.delete(id)
+  return next
+}
+
+export const styleOf = ({ id, kind, title, effect }: MadeElement): ResultStyle => ({
+  ...{ id, kind, title, effect },
+  ...{ note: '', tags: [], frame: null, frames: [] },
+})
+
+/** The result as it will be once the server has heard of what was added and deleted here. */
+export function shownResult(
+  result: GetHubResult,
+  added: readonly ResultStyle[],
+  gone: ReadonlySet<string>,
+): GetHubResult {
+  const missing = added.filter(({ id }) => !result.styles.some(style => style.id === id))
+  if (missing.length === 0 && gone.size === 0) return result
+  return { ...result, styles: [...result.styles, ...missing].filter(({ id }) => !gone.has(id)) }
+}
+
+export const elementOf = (found: FoundElements | null, title: string): PictureElement | null =>
+  found?.elements.find(element => element.title === title) ?? null
+
+/** What every picture should have besides its elements, and this one lacks. */
+export function missingElement(
+  result: GetHubResult | null,
+  found: FoundElements | null,
+): 'background' | 'whole' | null {
+  if (!result || !found || result.styles.length === 0) return null
+  if (!found.elements.some(({ background }) => background)) return 'background'
+  return result.styles.length > 1 && !found.elements.some(({ whole }) => whole) ? 'whole' : null
+}
