@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { wholeFile } from '../base/wholeFile'
+import { wholeFile } from '../../../shared/node/wholeFile'
 import type { ElementStore } from './keptElements'
 
 /** A picture as large as the whole one, in which only that element shows. Made when it is first asked for. */
