@@ -8,31 +8,34 @@ export const stepsFrom = (on: Uint8Array, w: number, h: number) => sweep(on, w, 
 
 function sweep(on: Uint8Array, w: number, h: number, diagonal: number): Float32Array {
   const map = new Float32Array(w * h)
-  for (let y = 0, at = 0; y < h; y++) {
-    for (let x = 0; x < w; x++, at++) {
-      if (on[at]) continue
-      let least = NOWHERE
-      if (x > 0) least = Math.min(least, map[at - 1]! + 1)
-      if (y > 0) {
-        least = Math.min(least, map[at - w]! + 1)
-        if (x > 0) least = Math.min(least, map[at - w - 1]! + diagonal)
-        if (x < w - 1) least = Math.min(least, map[at - w + 1]! + diagonal)
-      }
-      map[at] = least
+  for (let at = 0; at < map.length; at++) if (!on[at]) map[at] = NOWHERE
+  for (let y = 0; y < h; y++) {
+    if (y > 0) lower(map, y * w, w, -w, diagonal)
+    for (let at = y * w + 1; at < y * w + w; at++) {
+      const least = map[at - 1]! + 1
+      if (least < map[at]!) map[at] = least
     }
   }
-  for (let y = h - 1, at = w * h - 1; y >= 0; y--) {
-    for (let x = w - 1; x >= 0; x--, at--) {
-      let least = map[at]!
-      if (least === 0) continue
-      if (x < w - 1) least = Math.min(least, map[at + 1]! + 1)
-      if (y < h - 1) {
-        least = Math.min(least, map[at + w]! + 1)
-        if (x < w - 1) least = Math.min(least, map[at + w + 1]! + diagonal)
-        if (x > 0) least = Math.min(least, map[at + w - 1]! + diagonal)
-      }
-      map[at] = least
+  for (let y = h - 1; y >= 0; y--) {
+    if (y < h - 1) lower(map, y * w, w, w, diagonal)
+    for (let at = y * w + w - 2; at >= y * w; at--) {
+      const least = map[at + 1]! + 1
+      if (least < map[at]!) map[at] = least
     }
   }
   return map
+}
+
+/** Lowers a row to what leads over the one above or below it. */
+function lower(map: Float32Array, start: number, w: number, other: number, diagonal: number) {
+  let left = NOWHERE
+  let middle = map[start + other]!
+  for (let x = 0, at = start; x < w; x++, at++) {
+    const right = x < w - 1 ? map[at + other + 1]! : NOWHERE
+    const across = (left < right ? left : right) + diagonal
+    const least = middle + 1 < across ? middle + 1 : across
+    if (least < map[at]!) map[at] = least
+    left = middle
+    middle = right
+  }
 }

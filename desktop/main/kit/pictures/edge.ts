@@ -1,10 +1,11 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { above, areaOf, clamp, notAbove, type SubjectMask } from './areas'
+import { above, areaOf, clamp, notAbove, type SubjectMask, where } from './areas'
 import { dropSpecks, pieces } from './components'
 import { distance } from './distances'
 import { apartSquared, FAR, NEAR, ramp } from './paint'
 
+const OUTSIDE = 0
 const INSIDE = 1
 const BAND = 2
 
@@ -40,7 +41,7 @@ function statesOf({ width, height }: RgbaImage, area: Area, shape: Uint8Array, b
   for (let y = 0, at = 0; y < h; y++) {
     for (let x = 0; x < w; x++, at++) {
       if (!shape[at]) {
-        state[at] = out[at]! > band ? 0 : BAND
+        state[at] = out[at]! > band ? OUTSIDE : BAND
         continue
       }
       // What runs off the picture has no rim there.
@@ -55,89 +56,117 @@ function statesOf({ width, height }: RgbaImage, area: Area, shape: Uint8Array, b
   return state
 }
 
+/** Colours met round a pixel, each once: the same again explains nothing more. */
+class MetColors {
+  count = 0
+  readonly r = new Float64Array(ROUND.length)
+  readonly g = new Float64Array(ROUND.length)
+  readonly b = new Float64Array(ROUND.length)
+
+  add(r: number, g: number, b: number) {
+    for (let i = 0; i < this.count; i++) if (this.r[i] === r && this.g[i] === g && this.b[i] === b) return
+    this.r[this.count] = r
+    this.g[this.count] = g
+    this.b[this.count++] = b
+  }
+  /** Nine times the square of how far the nearest one lies apart. */
+  nearest(r: number, g: number, b: number): number {
+    let least = Number.POSITIVE_INFINITY
+    for (let i = 0; i < this.count; i++)
+      least = Math.min(least, apartSquared(r, g, b, this.r[i]!, this.g[i]!, this.b[i]!))
+    return least
+  }
+}
+
 /** Answers how much of a band pixel lies inside. */
 function mixer({ width, data }: RgbaImage, area: Area, state: Uint8Array, band: number) {
   const { w, h } = area
   const stride = Math.max(1, Math.round(band / 10))
   const steps: number[] = []
   for (let r = 1; r < 4 * band; r += stride) steps.push(r)
-  const offsets = ROUND.map(([dx, dy]) => ({
-    x: Int32Array.from(steps, r => Math.round(dx! * r)),
-    y: Int32Array.from(steps, r => Math.round(dy! * r)),
-  }))
-  const pixelAt = (x: number, y: number) => ((area.y + y) * width + area.x + x) * 4
-  const fronts = new Int32Array(ROUND.length)
-  const backs = new Int32Array(ROUND.length)
+  const dx = Int32Array.from(ROUND.flatMap(([x]) => steps.map(r => Math.round(x! * r))))
+  const dy = Int32Array.from(ROUND.flatMap(([, y]) => steps.map(r => Math.round(y! * r))))
+  const fronts = new MetColors()
+  const backs = new MetColors()
+  const toFront = stepsTo(state, INSIDE, [w, h], stride)
+  const toBack = stepsTo(state, OUTSIDE, [w, h], stride)
 
-  const sameColor = (a: number, b: number) =>
-    data[a] === data[b] && data[a + 1] === data[b + 1] && data[a + 2] === data[b + 2]
-  /** The same colour again explains nothing more. */
-  function add(list: Int32Array, count: number, pixel: number): number {
-    for (let i = 0; i < count; i++) if (sameColor(list[i]!, pixel)) return count
-    list[count] = pixel
-    return count + 1
+  /** Takes the first colour of one side along each direction. */
+  function lookAround(x: number, y: number, ahead: Uint8Array, colors: MetColors) {
+    colors.count = 0
+    for (let start = 0; start < dx.length; start += steps.length) {
+      for (let step = start; step < start + steps.length; ) {
+        const px = x + dx[step]!
+        const py = y + dy[step]!
+        if (px < 0 || py < 0 || px >= w || py >= h) break
+        const more = ahead[py * w + px]!
+        if (more === 0) {
+          const pixel = ((area.y + py) * width + area.x + px) * 4
+          colors.add(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!)
+          break
+        }
+        step += more
+      }
+    }
   }
 
   return (at: number, shape: number): number => {
     const x = at % w
     const y = (at - x) / w
-    let frontCount = 0
-    let backCount = 0
-    for (const { x: dx, y: dy } of offsets) {
-      let met = 0
-      for (let step = 0; step < dx.length && met !== 3; step++) {
-        const px = x + dx[step]!
-        const py = y + dy[step]!
-        if (px < 0 || py < 0 || px >= w || py >= h) break
-        const kind = state[py * w + px]
-        if (kind === BAND) continue
-        if (kind === INSIDE && !(met & 1)) {
-          met |= 1
-          frontCount = add(fronts, frontCount, pixelAt(px, py))
-        } else if (kind === 0 && !(met & 2)) {
-          met |= 2
-          backCount = add(backs, backCount, pixelAt(px, py))
-        }
-      }
-    }
-    if (frontCount === 0 || backCount === 0) return shape
-
-    const mine = pixelAt(x, y)
-    const r = data[mine]!
-    const g = data[mine + 1]!
-    const b = data[mine + 2]!
-    let least = Number.POSITIVE_INFINITY
-    let part = shape
-    for (let i = 0; i < frontCount; i++) {
-      const front = fronts[i]!
-      for (let j = 0; j < backCount; j++) {
-        const back = backs[j]!
-        const br = data[back]!
-        const bg = data[back + 1]!
-        const bb = data[back + 2]!
-        const dr = data[front]! - br
-        const dg = data[front + 1]! - bg
-        const db = data[front + 2]! - bb
-        const long = dr * dr + dg * dg + db * db
-        const t = long < 1 ? shape : clamp(((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long, 0, 1)
-        const off = apartSquared(r, g, b, br + dr * t, bg + dg * t, bb + db * t)
-        // Colours this close explain little.
-        const miss = Math.sqrt(off) / 3 + (long < 400 ? 12 : 0)
-        if (miss >= least) continue
-        least = miss
-        part = t
-      }
-    }
-    let nearest = Number.POSITIVE_INFINITY
-    const compare = (pixel: number) => {
-      const off = apartSquared(r, g, b, data[pixel]!, data[pixel + 1]!, data[pixel + 2]!)
-      if (off < nearest) nearest = off
-    }
-    for (let i = 0; i < frontCount; i++) compare(fronts[i]!)
-    for (let j = 0; j < backCount; j++) compare(backs[j]!)
-    const unlike = ramp(Math.sqrt(nearest) / 3, NEAR, FAR)
-    return part * (1 - unlike) + shape * unlike
+    lookAround(x, y, toFront, fronts)
+    if (fronts.count === 0) return shape
+    lookAround(x, y, toBack, backs)
+    if (backs.count === 0) return shape
+    const pixel = ((area.y + y) * width + area.x + x) * 4
+    const r = data[pixel]!
+    const g = data[pixel + 1]!
+    const b = data[pixel + 2]!
+    const near = Math.sqrt(Math.min(fronts.nearest(r, g, b), backs.nearest(r, g, b))) / 3
+    const unlike = ramp(near, NEAR, FAR)
+    return unlike === 1 ? shape : mixOf(r, g, b, shape, fronts, backs) * (1 - unlike) + shape * unlike
   }
+}
+
+/** How many steps away the next pixel of that kind is at least: those between can be left out. */
+function stepsTo(state: Uint8Array, kind: number, [w, h]: [number, number], stride: number): Uint8Array {
+  const away = distance(
+    where(state, value => value === kind),
+    w,
+    h,
+  )
+  const steps = new Uint8Array(away.length)
+  // The map counts up to a twelfth too much, and the points on the way are rounded.
+  for (let at = 0; at < steps.length; at++)
+    if (away[at] !== 0) steps[at] = clamp(Math.floor((away[at]! * 0.92 - 1.5) / stride), 1, 255)
+  return steps
+}
+
+/** How far a colour lies on the way from a colour outside to one inside, of those two that explain it best. */
+function mixOf(r: number, g: number, b: number, shape: number, fronts: MetColors, backs: MetColors): number {
+  let part = shape
+  let least = Number.POSITIVE_INFINITY
+  for (let i = 0; i < fronts.count; i++) {
+    for (let j = 0; j < backs.count; j++) {
+      const br = backs.r[j]!
+      const bg = backs.g[j]!
+      const bb = backs.b[j]!
+      const dr = fronts.r[i]! - br
+      const dg = fronts.g[i]! - bg
+      const db = fronts.b[i]! - bb
+      const long = dr * dr + dg * dg + db * db
+      const along = ((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long
+      const t = long < 1 ? shape : along < 0 ? 0 : along > 1 ? 1 : along
+      // Colours this close explain little.
+      const room = 3 * (least - (long < 400 ? 12 : 0))
+      if (room <= 0) continue
+      const off = apartSquared(r, g, b, br + dr * t, bg + dg * t, bb + db * t)
+      if (off >= room * room) continue
+      least = Math.sqrt(off) / 3 + (long < 400 ? 12 : 0)
+      part = t
+      if (least === 0) return part
+    }
+  }
+  return part
 }
 
 function medianAround(map: Float32Array, at: number, w: number, h: number, list: Float32Array): number {

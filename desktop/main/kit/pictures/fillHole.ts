@@ -1,4 +1,4 @@
-import { clamp, common } from './areas'
+import { clamp, common, where } from './areas'
 import { between } from './behind'
 import { stepsFrom } from './distances'
 import { half, whereSet } from './halved'
@@ -23,9 +23,9 @@ export function fillHole(data: Uint8Array, hole: Uint8Array, source: Uint8Array,
 
   let known = source
   if (collar > 0) {
-    const smooth = hole.map((on, at) => (on && !woven[at] ? 1 : 0))
+    const smooth = where(hole, (on, at) => on > 0 && !woven[at])
     const steps = stepsFrom(smooth, w, h)
-    known = source.map((on, at) => (on && steps[at]! > collar ? 1 : 0))
+    known = where(source, (on, at) => on > 0 && (steps[at]! > collar || isMiddle(steps, at, w)))
     if (!known.includes(1)) known = source
   }
   const filled = new Float32Array(data)
@@ -48,6 +48,16 @@ export function fillHole(data: Uint8Array, hole: Uint8Array, source: Uint8Array,
     for (let channel = 0; channel < 3; channel++)
       data[at * 4 + channel] = clamp(Math.round(texture[at * 3 + channel]!), 0, 255)
   }
+}
+
+/**
+ * Whether no neighbour lies further from the hole. Between two letters all is collar: without its middle line nothing
+ * would tell how the background goes on there.
+ */
+function isMiddle(steps: Float32Array, at: number, w: number): boolean {
+  const own = steps[at]!
+  const isFurther = (other: number) => steps[other]! > own
+  return !(isFurther(at - 1) || isFurther(at + 1) || isFurther(at - w) || isFurther(at + w))
 }
 
 function copy(data: Uint8Array, filled: Float32Array, pixel: number) {
@@ -192,23 +202,24 @@ function enlarge(
 }
 
 function relax(values: Float32Array, open: Int32Array, w: number, h: number, channels: number) {
+  const row = w * channels
   for (let i = 0; i < open.length; i++) {
     const at = open[i]!
     const x = at % w
-    const hasLeft = x > 0
-    const hasRight = x < w - 1
-    const hasUpper = at >= w
-    const hasLower = at < w * (h - 1)
-    const count = Number(hasLeft) + Number(hasRight) + Number(hasUpper) + Number(hasLower)
-    if (count === 0) continue
+    const left = x > 0 ? channels : 0
+    const right = x < w - 1 ? channels : 0
+    const upper = at >= w ? row : 0
+    const lower = at < w * (h - 1) ? row : 0
+    const missing = Number(!left) + Number(!right) + Number(!upper) + Number(!lower)
+    const pull = PULL / (4 - missing)
     const end = (at + 1) * channels
     for (let value = at * channels; value < end; value++) {
-      let sum = 0
-      if (hasLeft) sum += values[value - channels]!
-      if (hasRight) sum += values[value + channels]!
-      if (hasUpper) sum += values[value - w * channels]!
-      if (hasLower) sum += values[value + w * channels]!
-      values[value] = clamp(values[value]! + (sum / count - values[value]!) * PULL, 0, 255)
+      const own = values[value]!
+      // Beyond the border stands the pixel itself, which pulls nowhere.
+      const sum =
+        values[value - left]! + values[value + right]! + values[value - upper]! + values[value + lower]!
+      const next = own + (sum - 4 * own) * pull
+      values[value] = next < 0 ? 0 : next > 255 ? 255 : next
     }
   }
 }

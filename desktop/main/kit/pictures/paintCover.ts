@@ -2,7 +2,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { above, clamp, inRect } from './areas'
 import { pieces } from './components'
-import { apart, apartSquared, FAR, median, NEAR, ramp } from './paint'
+import { apart, FAR, median, NEAR, ramp } from './paint'
 
 const FLOODED = (NEAR + FAR) / 2
 const ON_LINE = NEAR * 1.3
@@ -98,22 +98,30 @@ function painted(
   paint: Rgb | null,
 ) {
   const alpha = new Float32Array(far.length)
-  for (let at = 0; at < far.length; at++) {
-    if (!free[at]) continue
-    if (!paint) {
-      alpha[at] = ramp(far[at]!, NEAR, FAR)
-      continue
+  if (!paint) {
+    for (let at = 0; at < far.length; at++) if (free[at]) alpha[at] = ramp(far[at]!, NEAR, FAR)
+    return alpha
+  }
+  const [R, G, B] = paint
+  for (let y = 0, at = 0; y < area.h; y++) {
+    let pixel = ((area.y + y) * width + area.x) * 4
+    for (const end = at + area.w; at < end; at++, pixel += 4) {
+      if (!free[at]) continue
+      const br = back[at * 3]!
+      const bg = back[at * 3 + 1]!
+      const bb = back[at * 3 + 2]!
+      const r = data[pixel]! - br
+      const g = data[pixel + 1]! - bg
+      const b = data[pixel + 2]! - bb
+      const dr = R - br
+      const dg = G - bg
+      const db = B - bb
+      const long = dr * dr + dg * dg + db * db
+      const t = Math.min(1, (r * dr + g * dg + b * db) / long)
+      if (long < 60 || t <= 0.1) continue
+      const off = apart(r + br, g + bg, b + bb, br + dr * t, bg + dg * t, bb + db * t)
+      alpha[at] = Math.min(1, (t - 0.1) / 0.8) * (1 - ramp(off, FAR * 0.6, FAR * 1.3))
     }
-    const pixel = ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
-    const [r, g, b] = [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!]
-    const [br, bg, bb] = [back[at * 3]!, back[at * 3 + 1]!, back[at * 3 + 2]!]
-    const [dr, dg, db] = [paint[0] - br, paint[1] - bg, paint[2] - bb]
-    const long = dr * dr + dg * dg + db * db
-    if (long < 60) continue
-    const t = clamp(((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long, 0, 1)
-    if (t <= 0.1) continue
-    const off = Math.sqrt(apartSquared(r, g, b, br + dr * t, bg + dg * t, bb + db * t)) / 3
-    alpha[at] = clamp((t - 0.1) / 0.8, 0, 1) * (1 - ramp(off, FAR * 0.6, FAR * 1.3))
   }
   return alpha
 }
