@@ -15,7 +15,7 @@ import type { RgbaImage } from '../desktop/shell/shell'
 import { type KnownPicture, lookOf } from '../devserver/eyes/knownPictures'
 import { repoDir } from './build'
 import { openKit } from './openKit'
-import { type Layer, SCENES, type Scene, type SceneName } from './sampleScenes'
+import { SCENES, type Scene, type SceneName } from './sampleScenes'
 
 const FONTS = [
   ['Anton', 400, 'Anton-Regular'],

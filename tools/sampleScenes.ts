@@ -80,6 +80,7 @@ const MONSTER = `
   <g transform="translate(776 704) scale(-1 1) rotate(-8)">${HORN}</g>
   <path d="M300 1120C190 1080 120 960 150 842C196 826 232 842 240 880C248 952 306 1000 372 1010Z" fill="url(#arm)"/>
   <path d="${fur(196, 838, 56, 52, 13, 13, 5)}" fill="#3bcdb8"/>
+  <circle cx="256" cy="872" r="46" fill="#33c6b4"/>
   <path d="${fur(430, 1450, 120, 56, 22, 14, 8)}" fill="#0f8496"/>
   <path d="${fur(770, 1450, 120, 56, 22, 14, 9)}" fill="#0f8496"/>
   <path d="${fur(600, 1060, 356, 390, 68, 26, 3)}" fill="url(#coat)"/>
