@@ -50,7 +50,7 @@ function fur(cx: number, cy: number, rx: number, ry: number, tufts: number, dept
   return `${path}Z`
 }
 
-const scattered = (count: number, seed: number, draw: (random: () => number) => string) => {
+const _scattered = (count: number, seed: number, draw: (random: () => number) => string) => {
   const random = chance(seed)
   return Array.from({ length: count }, () => draw(random)).join('')
 }

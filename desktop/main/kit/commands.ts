@@ -1,6 +1,7 @@
 // What the core can have the kit do: a line for each command. It takes one plain value and answers another, as they
 // travel between processes.
 
+import { lettersOf } from './letters/lettersOf'
 import { material } from './material/material'
 import { composePicture } from './pictures/composePicture'
 import { cutPicture } from './pictures/cutPicture'
@@ -18,6 +19,7 @@ export const COMMANDS = {
   cutPicture,
   composePicture,
   hiddenPicture,
+  lettersOf,
 } satisfies Record<string, Command>
 
 export type KitCommands = typeof COMMANDS

@@ -57,3 +57,10 @@ export const renderStills = async (
 /** Bundles a page given as text, with the effect framework in reach. Fails with the bundler's errors. */
 export const bundlePage = (page: PageSource): Promise<string> =>
   createEffectBuild(linked().settings.appDir).bundlePage(page)
+
+/**
+ * The code that runs a function in a page; it may use nothing from outside of itself. Some of the tools that run
+ * TypeScript mark functions with their names by a helper that a page lacks.
+ */
+export const callOf = <Ask>(work: (ask: Ask) => unknown, ask: Ask): string =>
+  `(__name => (${work})(${JSON.stringify(ask)}))(work => work)`

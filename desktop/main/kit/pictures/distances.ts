@@ -32,8 +32,8 @@ function lower(map: Float32Array, start: number, w: number, other: number, diago
   let middle = map[start + other]!
   for (let x = 0, at = start; x < w; x++, at++) {
     const right = x < w - 1 ? map[at + other + 1]! : NOWHERE
-    const across = (left < right ? left : right) + diagonal
-    const least = middle + 1 < across ? middle + 1 : across
+    const across = Math.min(left, right) + diagonal
+    const least = Math.min(middle + 1, across)
     if (least < map[at]!) map[at] = least
     left = middle
     middle = right

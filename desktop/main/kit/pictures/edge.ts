@@ -155,7 +155,7 @@ function mixOf(r: number, g: number, b: number, shape: number, fronts: MetColors
       const db = fronts.b[i]! - bb
       const long = dr * dr + dg * dg + db * db
       const along = ((r - br) * dr + (g - bg) * dg + (b - bb) * db) / long
-      const t = long < 1 ? shape : along < 0 ? 0 : along > 1 ? 1 : along
+      const t = long < 1 ? shape : along < 0 ? 0 : Math.min(along, 1)
       // Colours this close explain little.
       const room = 3 * (least - (long < 400 ? 12 : 0))
       if (room <= 0) continue

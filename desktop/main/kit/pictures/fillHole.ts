@@ -219,7 +219,7 @@ function relax(values: Float32Array, open: Int32Array, w: number, h: number, cha
       const sum =
         values[value - left]! + values[value + right]! + values[value - upper]! + values[value + lower]!
       const next = own + (sum - 4 * own) * pull
-      values[value] = next < 0 ? 0 : next > 255 ? 255 : next
+      values[value] = next < 0 ? 0 : Math.min(next, 255)
     }
   }
 }

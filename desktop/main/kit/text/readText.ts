@@ -1,6 +1,6 @@
 // Reads which words an effect shows, and finds the font of each line.
 
-import { openPage, type PageHandle } from '../link'
+import { callOf, openPage, type PageHandle } from '../link'
 import { type OcrLine, recognize } from '../osHosts'
 import type { Area } from '../video/colorAreas'
 import type { MotionRegion } from '../video/motion'
@@ -178,10 +178,6 @@ async function runPage(lines: SeenLine[], fonts: FontCandidate[]): Promise<(Font
 
 const hasAll = (text: string, has: (codePoint: number) => boolean) =>
   [...text].every(character => /\s/.test(character) || has(character.codePointAt(0)!))
-
-/** Some of the tools that run TypeScript mark functions with their names by a helper that a page lacks. */
-const callOf = <Ask>(work: (ask: Ask) => unknown, ask: Ask): string =>
-  `(__name => (${work})(${JSON.stringify(ask)}))(work => work)`
 
 /** The line's font as a value of the CSS property font-variation-settings; empty for a font that cannot be varied. */
 export function variation({ font }: ReadTextLine): string {

@@ -1,0 +1,75 @@
+import { callOf, openPage, type PageHandle } from '../link'
+import type { FontToTry } from '../pictures/elementFolder'
+import { type FaceAsk, type FaceFit, fitFaces } from './fitFaces'
+import { cutsOf } from './letterCuts'
+import { type LetterLine, type LetterTarget, linesOf, TALL, WIDE } from './letterLines'
+
+const PAGE_MS = 120_000
+/** New fonts are tried for so long: what is found then is still compared closely. */
+const BUDGET_MS = 80_000
+
+type LineWithCuts = Omit<FaceFit['lines'][0], 'gaps'> & { cuts: number[][] }
+export type LetterFits = {
+  id: string
+  fits: (Omit<FaceFit, 'lines'> & { lines: LineWithCuts[] })[]
+  lines: Pick<LetterLine, 'text' | 'x' | 'y'>[]
+}
+
+/** The fonts that draw each element's words best. Elements whose lines cannot be told apart are left out. */
+export async function fitLetters(elements: LetterTarget[], fonts: FontToTry[]): Promise<LetterFits[]> {
+  const targets = elements.flatMap(element => {
+    const lines = linesOf(element)
+    return lines ? [{ id: element.id, lines }] : []
+  })
+  if (targets.length === 0 || fonts.length === 0) return []
+  const found = await runPage(targets, fonts)
+  return (found ?? []).map(({ id, fits }) => {
+    const { lines } = targets.find(target => target.id === id)!
+    return {
+      id,
+      fits: fits.map(fit => ({
+        ...fit,
+        lines: fit.lines.map(({ gaps, ...line }, index) => ({
+          ...line,
+          cuts: cutsOf(lines[index]!.fine, gaps),
+        })),
+      })),
+      lines: lines.map(({ text, x, y }) => ({ text, x, y })),
+    }
+  })
+}
+
+/** Null when the page gives no answer: the words then stay a picture. */
+async function runPage(targets: { id: string; lines: LetterLine[] }[], fonts: FontToTry[]) {
+  const ask: FaceAsk = {
+    elements: targets.map(({ id, lines }) => ({
+      id,
+      lines: lines.map(({ text, aspect, bits }) => ({
+        text,
+        aspect,
+        bits: Buffer.from(bits).toString('base64'),
+      })),
+    })),
+    fonts: fonts.map(font => ('local' in font ? { local: font.local } : {})),
+    ...{ wide: WIDE, tall: TALL, budgetMs: BUDGET_MS },
+  }
+  const files = fonts.flatMap((font, index) => ('file' in font ? [[`/font/${index}`, font.file]] : []))
+  let page: PageHandle | undefined
+  let timer: NodeJS.Timeout | undefined
+  try {
+    page = await openPage({
+      html: '<!doctype html><meta charset="utf-8">',
+      files: Object.fromEntries(files),
+    })
+    const late = new Promise<null>(resolve => {
+      timer = setTimeout(() => resolve(null), PAGE_MS)
+    })
+    const answer = page.evaluate(callOf(fitFaces, ask)) as ReturnType<typeof fitFaces>
+    return await Promise.race([answer, late])
+  } catch {
+    return null
+  } finally {
+    clearTimeout(timer)
+    await page?.close().catch(() => {})
+  }
+}
