@@ -287,6 +287,6 @@ test('a make counts while something can still come of it', () => {
   expect(counts(task('queued'))).toEqual([true, true])
   expect(counts(task('stopped', true))).toEqual([true, false])
   expect(counts(task('failed'))).toEqual([false, false]) // nothing is left to run again
-  const run = { kind: 'make', state: 'running', projectId: 'a', title: 'S1' }
+  const run = { kind: 'make', state: 'running', projectId: 'a', title: 'S1' } as const
   expect(views.map(view => makesOf('a', new Map(), [run]).of(view).inChat)).toEqual([true, false])
 })

@@ -18,7 +18,9 @@ export type Makes = {
   of: (view: Pick<StyleView, 'style' | 'linked'>) => MakeState
 }
 
-export function makesOf(projectId: string, tasks: Makes['tasks'], runs: readonly TaskRun[]): Makes {
+type MakeRun = Pick<TaskRun, 'kind' | 'state' | 'projectId' | 'title'>
+
+export function makesOf(projectId: string, tasks: Makes['tasks'], runs: readonly MakeRun[]): Makes {
   const inChat = new Set(
     runs
       .filter(run => run.kind === 'make' && run.state === 'running' && run.projectId === projectId)
