@@ -15,7 +15,8 @@ import type { RgbaImage } from '../desktop/shell/shell'
 import { type KnownPicture, lookOf } from '../devserver/eyes/knownPictures'
 import { repoDir } from './build'
 import { openKit } from './openKit'
-import { SCENES, type Scene, type SceneName } from './sampleScenes'
+import type { Scene } from './pictures/layers'
+import { SCENES, type SceneName } from './pictures/scenes'
 
 const FONTS = [
   ['Anton', 400, 'Anton-Regular'],

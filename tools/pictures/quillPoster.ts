@@ -1,35 +1,7 @@
-// What the sample pictures show, layer by layer from the back. Everything is drawn here: nothing is taken from anybody.
+// The poster that the tutorial plays on: a word that hides behind a monster, and a ball that can roll.
 
-import type { SegmentKind } from '../desktop/bridge/found'
-import { chance } from '../desktop/main/kit/pictures/weave'
-
-type Title = { en: string; zh: string }
-type Corners = [x: number, y: number][]
-
-export type Layer = {
-  /** SVG, in pixels of the scene. */
-  svg: string
-  /** Where the ink's four corners come to lie, for words that do not stand upright. */
-  onto?: Corners
-  /** Without it the layer belongs to the background. */
-  element?: { title: Title; kind: SegmentKind; text?: string; solid?: boolean }
-}
-export type Scene = { width: number; height: number; layers: Layer[]; file: 'png' | 'jpg' | 'phone' }
-
-/** Fonts come by family, as in `shared/fonts`. */
-const text = (words: string, x: number, y: number, size: number, family: string, fill: string, more = '') =>
-  `<text x="${x}" y="${y}" font-family="'${family}'" font-size="${size}" fill="${fill}" ${more}>${words}</text>`
-
-const words = (kind: 'regular' | 'flower', title: string, zh = title, said = title): Layer['element'] => ({
-  title: { en: title, zh },
-  kind,
-  text: said,
-})
-const thing = (en: string, zh: string): Layer['element'] => ({
-  title: { en, zh },
-  kind: 'other',
-  solid: true,
-})
+import { chance } from '../../desktop/main/kit/pictures/weave'
+import { type Scene, text, thing, words } from './layers'
 
 /** An outline of tufts around an ellipse. */
 function fur(cx: number, cy: number, rx: number, ry: number, tufts: number, depth: number, seed: number) {
@@ -122,7 +94,7 @@ const BULB = `
     <path d="M-56 -12C-54 -36 -40 -52 -20 -58" fill="none" stroke="#fff" stroke-width="11" stroke-linecap="round"/>
   </g>`
 
-const quill: Scene = {
+export const quill: Scene = {
   width: 1200,
   height: 1600,
   file: 'png',
@@ -157,6 +129,3 @@ const quill: Scene = {
     { svg: BALL, element: thing('Smiley ball', '笑脸球') },
   ],
 }
-
-export const SCENES = { quill } satisfies Record<string, Scene>
-export type SceneName = keyof typeof SCENES
