@@ -5,7 +5,7 @@ import { type FolderEntry, findFolderEntry, folderChildren } from '../../../../.
 import { Button } from '../../components/ui/button'
 import { useStrings } from '../../words/useStrings'
 import { EntryPicture } from './EntryPicture'
-import { type ExplorerView, ITEM_FOCUS, SELECTED } from './explorerView'
+import { type ExplorerView, entryMarks, ITEM_FOCUS, SELECTED } from './explorerView'
 import { useVisibleRows } from './useVisibleRows'
 
 const ROW_PX = 28
@@ -37,7 +37,7 @@ export function ColumnView(
 }
 
 function Column(props: ExplorerView & { entries: readonly FolderEntry[]; path: string; next?: string }) {
-  const { entries, path, next, picked, selected, itemProps } = props
+  const { entries, path, next, picked, selected, root, itemProps } = props
   const t = useStrings().folder
   const box = useRef<HTMLDivElement>(null)
   const items = folderChildren(entries, path) ?? []
@@ -59,6 +59,7 @@ function Column(props: ExplorerView & { entries: readonly FolderEntry[]; path: s
           type="button"
           title={entry.name}
           {...itemProps(entry)}
+          {...entryMarks(entry, root, picked.has(entry.path))}
           className={cn(
             'flex h-7 w-full items-center gap-1.5 px-2 text-left',
             ITEM_FOCUS,

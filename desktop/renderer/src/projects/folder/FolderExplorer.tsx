@@ -17,6 +17,7 @@ import {
   type ChangeEvent,
   type DragEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   useEffect,
   useRef,
@@ -41,7 +42,6 @@ import {
 } from '../../components/ui/dropdownMenu'
 import { Input } from '../../components/ui/input'
 import { type Point, PointerMenu, pointOf } from '../../components/ui/pointerMenu'
-import { aiItemAttrs } from '../../lib/aiItem'
 import { modKey } from '../../lib/platform'
 import type { Strings } from '../../words/tables'
 import { useStrings } from '../../words/useStrings'
@@ -82,28 +82,33 @@ export function FolderExplorer(props: FolderExplorerProps) {
   const [isDraggedOver, setDraggedOver] = useState(false)
   useEffect(() => region.current?.focus({ preventScroll: true }), [])
 
-  const shown: ExplorerView = {
-    ...selection,
-    facts,
-    actionsOf,
-    itemProps: entry => ({
+  // Rows are drawn again only for what has changed about them, so what they call stays the same.
+  const newest = useRef({ explorer, actionsOf })
+  newest.current = { explorer, actionsOf }
+  const [hands] = useState(() => ({
+    actionsOf: (entry: FolderEntry) => newest.current.actionsOf(entry),
+    itemProps: (entry: FolderEntry) => ({
       'data-ui-id': 'folder-explorer-item',
       'data-ai-instance': entry.path,
-      'data-selected': selection.picked.has(entry.path) ? '' : undefined,
-      ...(root &&
-        aiItemAttrs({ path: `${root}/${entry.path}${entry.isDirectory ? '/' : ''}`, label: entry.name })),
-      onClick(event: React.MouseEvent) {
-        explorer.select(entry.path, { more: modKey(event), range: event.shiftKey })
+      onClick(event: MouseEvent) {
+        newest.current.explorer.select(entry.path, { more: modKey(event), range: event.shiftKey })
         // The keys belong to the folder again, unless the keyboard has brought the member here.
         if (event.detail > 0) region.current?.focus({ preventScroll: true })
       },
-      onDoubleClick: () => explorer.activate(entry),
-      onContextMenu(event: React.MouseEvent) {
+      onDoubleClick: () => newest.current.explorer.activate(entry),
+      onContextMenu(event: MouseEvent) {
         event.preventDefault()
-        if (!selection.picked.has(entry.path)) explorer.select(entry.path)
+        const { selection, select } = newest.current.explorer
+        if (!selection.picked.has(entry.path)) select(entry.path)
         setMenu({ at: pointOf(event), entry })
       },
     }),
+  }))
+  const shown: ExplorerView = {
+    ...selection,
+    ...hands,
+    facts,
+    root,
     onBlank(event) {
       if (!(event.target as Element).closest('[data-ui-id=folder-explorer-item], button'))
         explorer.select('', { more: modKey(event), range: event.shiftKey })

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
 import { EntryPicture } from './EntryPicture'
-import { type ExplorerView, ITEM_FOCUS, SELECTED } from './explorerView'
+import { type ExplorerView, entryMarks, ITEM_FOCUS, SELECTED } from './explorerView'
 import { useVisibleRows } from './useVisibleRows'
 
 const CELL_PX = 104
@@ -15,7 +15,7 @@ export function IconView(
     across: RefObject<number>
   },
 ) {
-  const { items, across, picked, selected, itemProps, onBlank } = props
+  const { items, across, picked, selected, root, itemProps, onBlank } = props
   const box = useRef<HTMLDivElement>(null)
   const [columns, setColumns] = useState(1)
   useEffect(() => {
@@ -59,6 +59,7 @@ export function IconView(
               type="button"
               title={entry.path}
               {...itemProps(entry)}
+              {...entryMarks(entry, root, picked.has(entry.path))}
               className={cn('flex flex-col items-center gap-1 self-start rounded-lg px-1 pt-1', ITEM_FOCUS)}
             >
               <span

@@ -1,6 +1,7 @@
 // What the three views of a folder are given.
 import type { MouseEvent } from 'react'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
+import { aiItemAttrs } from '../../lib/aiItem'
 import type { ItemActions } from './ItemMenu'
 
 /** The texts of an entry. */
@@ -14,7 +15,9 @@ export type EntryFacts = {
 export type ExplorerView = {
   picked: ReadonlySet<string>
   selected: string | null
-  /** The handlers and marks of the element that stands for the entry. */
+  /** The folder's place on this computer. */
+  root: string | null
+  /** The handlers and marks of the element that stands for the entry; the same ones at every call. */
   itemProps: (entry: FolderEntry) => object
   /** A click beside every entry. */
   onBlank: (event: MouseEvent) => void
@@ -25,3 +28,13 @@ export type ExplorerView = {
 export const SELECTED = 'bg-brand/15'
 export const ITEM_FOCUS =
   'outline-none focus-visible:ring-2 focus-visible:ring-ring/50 focus-visible:ring-inset'
+
+/** Marks the element as standing for a file or folder, and as selected. */
+export const entryMarks = (
+  { path, name, isDirectory }: FolderEntry,
+  root: string | null,
+  isPicked: boolean,
+) => ({
+  'data-selected': isPicked ? '' : undefined,
+  ...(root && aiItemAttrs({ path: `${root}/${path}${isDirectory ? '/' : ''}`, label: name })),
+})

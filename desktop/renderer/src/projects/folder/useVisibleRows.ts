@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
 
 /** Rows are drawn in steps of this many, and so many beyond both edges: scrolling draws anew only now and then. */
-const STEP = 16
+const STEP = 8
 
 /** The rows that a long list has to draw: only those near the part in sight. */
 export function useVisibleRows(
@@ -13,7 +13,7 @@ export function useVisibleRows(
   }: { count: number; rowPx: number /** Is scrolled into sight when it changes. */; shown: number },
 ) {
   const [firstStep, setFirstStep] = useState(0)
-  const [steps, setSteps] = useState(4)
+  const [steps, setSteps] = useState(6)
 
   useEffect(() => {
     const list = box.current!
