@@ -23,8 +23,9 @@ test('browser sign-in: proof checked, code once, one live session, sessions surv
     const request = await ask()
     const form = await fetch(`${server.address}/desktop?request=${request}&lang=en`)
     expect(await form.text()).toContain('mei@lumaquill.example')
+    const lostCode = await codeIn(await approve(request, 'm_ada'))
     const code = await codeIn(await approve(request, 'm_mei'))
-    expect((await approve(request, 'm_ada')).status).toBe(410)
+    expect((await laptop.post('/api/auth/desktop/exchange', { code: lostCode, verifier })).status).toBe(400)
 
     const exchanged = await laptop.post('/api/auth/desktop/exchange', { code, verifier })
     expect(exchanged).toMatchObject({ status: 200, json: { member: { id: 'm_mei', uid: '100248' } } })
@@ -32,6 +33,8 @@ test('browser sign-in: proof checked, code once, one live session, sessions surv
       status: 400,
       json: { code: 'signin-expired' },
     })
+
+    expect((await approve(request, 'm_mei')).status).toBe(410)
 
     const otherCode = await codeIn(await approve(await ask(), 'm_mei'))
     const guessed = await laptop.post('/api/auth/desktop/exchange', {

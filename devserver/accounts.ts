@@ -137,8 +137,8 @@ export function createAccounts(dataDir: string, settings: Settings, now = Date.n
     return account
   }
 
-  const openSignIn = (id: string) =>
-    signIns.value.find(one => one.id === id && one.until > now() && !one.codeHash)
+  /** Open until its code is redeemed: a member who lost the page with the code gets another one. */
+  const openSignIn = (id: string) => signIns.value.find(one => one.id === id && one.until > now())
 
   const routes: Routes = {
     open: {

@@ -37,6 +37,8 @@ const words = {
     closed: 'The account is closed.',
     dev: 'Development server. ',
     devHint: 'Its accounts are made up, and their password is “lumaquill”.',
+    about: 'Effects from the videos you like',
+    aboutText: 'Lumaquill finds the titles, captions and stickers in a video and makes them yours to use.',
     terms: 'Terms of use',
     termsText: [
       'This is the development server of Lumaquill. It runs on this computer, for building and trying out the application.',
@@ -77,6 +79,8 @@ const words = {
     closed: '账号已注销。',
     dev: '开发服务器。',
     devHint: '这里的账号都是虚构的，密码是“lumaquill”。',
+    about: '喜欢的视频特效，拿来就用',
+    aboutText: 'Lumaquill 找出视频里的标题、字幕和贴纸，做成你自己的特效。',
     terms: '使用条款',
     termsText: [
       '这是 Lumaquill 的开发服务器，只在这台电脑上运行，用来开发和试用应用。',
@@ -124,6 +128,15 @@ export function pageRoutes({ accounts, credits }: { accounts: Accounts; credits:
         if (headers.accept === 'application/json') return approved ?? {}
         if (!approved) return page(notice(lang, t.expired, t.expiredHint), 410)
         return page(layout(lang, t.done, backToApp(lang, approved)))
+      },
+      'GET /': ({ query }) => {
+        const lang = langOf(query)
+        const t = words[lang]
+        const links = (['account', 'terms', 'privacy'] as const).map(
+          to => `<a class="quiet" href="/${to}?lang=${lang}">${t[to]}</a>`,
+        )
+        const body = `<p class="hint">${t.aboutText}</p><nav>${links.join('')}</nav>`
+        return page(layout(lang, t.about, body))
       },
       'GET /account': ({ query }) => page(accountPage(langOf(query))),
       'POST /account': async ({ form }) => {
@@ -280,6 +293,7 @@ button, .quiet { font:inherit; font-weight:600; border-radius:10px; cursor:point
 .main:hover { opacity:.88 }
 .quiet { flex:none; padding:10px 14px; border:1px solid var(--line); background:none; color:var(--ink) }
 .quiet:hover { background:var(--tint) }
+nav { display:flex; flex-wrap:wrap; gap:8px }
 .row { display:flex; gap:8px }
 .row .main { flex:1 }
 .field { display:block; margin-bottom:16px }

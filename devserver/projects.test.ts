@@ -154,8 +154,8 @@ test('work can be stopped, costs nothing then, and is refused without credits', 
     const asked = client.post('/api/projects/p_a/segments', body)
     await expect.poll(async () => (await client.get('/api/credits')).json.balance).toBe(530)
     expect((await client.post('/api/projects/p_a/stop')).json.project).toMatchObject({
-      status: 'failed',
-      endReason: 'stopped',
+      status: 'new',
+      endReason: null,
     })
     expect(await asked).toMatchObject({ status: 409, json: { code: 'stopped' } })
     expect((await client.get('/api/credits')).json).toMatchObject({

@@ -253,7 +253,9 @@ export function createProjects({
       },
       'POST /api/projects/:id/stop': call => {
         const project = own(call)
-        if (works.stopProject(project.id) || project.status === 'running') endRun(project, 'stopped')
+        works.stopProject(project.id)
+        // A search that the application waits for is no state of the project: its end leaves what was there before.
+        if (project.status === 'running') endRun(project, 'stopped')
         return { project: shown(project) }
       },
       'PUT /api/projects/:id/scan/:index': receiveStill('scan'),

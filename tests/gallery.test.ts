@@ -17,7 +17,7 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
 
     await page.click(`gallery-card-${await cardNamed('Name Tag')}`)
     await page.type('gallery-field-name', 'Ada')
-    await page.press('Meta+s')
+    await page.press('Mod+s')
     // The file changes and the player is built anew while these are typed.
     for (const letter of ' Lovelace') {
       await page.evaluate(`void document.execCommand('insertText', false, '${letter}')`)
@@ -26,7 +26,7 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
     const field = `document.activeElement.dataset.uiId + ': ' + document.activeElement.value`
     expect(await page.evaluate(field)).toBe('gallery-field-name: Ada Lovelace')
     await page.waitFor(`!document.querySelector('[data-ui-id="gallery-text-save"]').disabled`)
-    await page.press('Meta+s')
+    await page.press('Mod+s')
     await page.waitFor(`document.querySelector('[data-ui-id="gallery-text-save"]').disabled`)
     const content = () => readFileSync(join(folderOf('Name Tag'), 'content.json'), 'utf8')
     await expect.poll(content).toContain('"Ada Lovelace"')

@@ -318,7 +318,14 @@ export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
   }
 }
 
-const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
+/** `Mod` is the key of shortcuts: Command on the Mac, Control elsewhere. */
+const MODIFIERS: Record<string, number> = {
+  Alt: 1,
+  Control: 2,
+  Meta: 4,
+  Shift: 8,
+  Mod: SYSTEM === 'mac' ? 4 : 2,
+}
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
   Tab: 9,

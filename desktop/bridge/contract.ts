@@ -78,7 +78,7 @@ export type Bridge = {
 } & {
   [Name in PushName as `on${Capitalize<Name>}`]: (listener: (payload: Payload<Name>) => void) => () => void
 } & {
-  platform: 'mac' | 'windows'
+  platform: 'mac' | 'windows' | 'linux'
   /** Present when the window has no title bar, so that the system's window buttons lie over the page's top. */
   buttonsOverPage?: true
   /** The address under which this page can load an address of the ry scheme. */

@@ -31,9 +31,13 @@ export const finderCalls = {
   >(),
   segments: call<(id: string) => FoundSegments | FoundElements | null>(),
   clearSegments: call<(id: string) => void>(),
+  /** The steps that run now, for a page that was loaded after they began. */
+  runningSteps: call<() => ProgressMessage[]>(),
   cancel: call<(id: string) => void>(),
 }
 
 export const finderPushes = {
   progress: pushed<ProgressMessage>(),
+  /** Comes before the answer to whoever began the step. */
+  stepEnded: pushed<{ id: string }>(),
 }

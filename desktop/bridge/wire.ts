@@ -7,7 +7,7 @@ export type WindowSetting = {
   /** Admits this window to the bridge. */
   key: string
   ry: RyPlaces
-  platform: 'mac' | 'windows'
+  platform: 'mac' | 'windows' | 'linux'
   /** Whether the shell holds the browser itself, or the member opened the window in a browser of their own. */
   held: boolean
   heldTitle: string | null

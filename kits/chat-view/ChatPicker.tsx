@@ -45,7 +45,9 @@ export function ChatPickerBox(
       data-ui-id={uiId}
       className={cn(
         'flex h-7 items-center gap-1.5 px-2 text-[11px] outline-none transition-colors',
-        'hover:bg-accent focus-visible:bg-accent data-[state=open]:bg-accent',
+        'hover:bg-accent data-[state=open]:bg-accent',
+        // Inside, since the frame cuts off what leaves it.
+        'focus-visible:ring-[3px] focus-visible:ring-ring/50 focus-visible:ring-inset',
         'disabled:pointer-events-none disabled:opacity-50',
         nowrap && 'min-w-0',
         className,

@@ -24,9 +24,25 @@ type TitleProps = {
 }
 
 export function SidebarGroup(
-  props: TitleProps & { divider?: boolean; className?: string; children?: ReactNode },
+  props: TitleProps & {
+    /** What assistive technology calls the group, when it has no title. */
+    label?: string
+    divider?: boolean
+    className?: string
+    children?: ReactNode
+  },
 ) {
-  const { title, fold, containsActive = false, uiId, divider, className, children, ...rest } = props
+  const {
+    title,
+    label = title,
+    fold,
+    containsActive = false,
+    uiId,
+    divider,
+    className,
+    children,
+    ...rest
+  } = props
   const rail = useSidebarRail()
   const folded = !rail && fold?.folded === true
   return (
@@ -41,7 +57,11 @@ export function SidebarGroup(
           {...rest}
         />
       )}
-      {!folded && <nav className="flex flex-col">{children}</nav>}
+      {!folded && (
+        <nav aria-label={label} className="flex flex-col">
+          {children}
+        </nav>
+      )}
     </section>
   )
 }

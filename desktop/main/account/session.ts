@@ -71,6 +71,14 @@ export function createSession({
     return pass
   }
 
+  /** For a token that nothing uses any more. */
+  async function endToken(given: string) {
+    keepWaiting([...waiting(), given])
+    // That one may have begun before this token was waiting. How it ends is told to those who began it.
+    await pass?.catch(() => {})
+    await flush()
+  }
+
   return {
     token,
     set,
@@ -83,15 +91,13 @@ export function createSession({
       return true
     },
 
+    endToken,
+
     /** Forgets the token in the same turn; resolves once the server was told or cannot be reached. */
     async signOut() {
       const given = token()
       set(null)
-      if (!given) return
-      keepWaiting([...waiting(), given])
-      // That one may have begun before this token was waiting. How it ends is told to those who began it.
-      await pass?.catch(() => {})
-      await flush()
+      if (given) await endToken(given)
     },
   }
 }

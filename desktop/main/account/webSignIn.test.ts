@@ -12,6 +12,7 @@ function setUp() {
     opened: [] as string[],
     calls: [] as JsonRecord[],
     completed: [] as unknown[],
+    dropped: [] as string[],
     isFull: false,
   }
   let exchange: ServerAnswer = { status: 200, json: { token: 'secret', member: { id: 'm1' } } }
@@ -28,6 +29,7 @@ function setUp() {
       if (t.isFull) throw new Error('the disk is full')
       t.completed.push(args)
     },
+    drop: token => t.dropped.push(token),
     now: () => t.nowMs,
   })
   const answerExchange = (answer: ServerAnswer) => {
@@ -58,6 +60,19 @@ test('a pasted code is exchanged with the secret behind the request; the token s
   expect(createHash('sha256').update(String(exchange!.verifier)).digest('base64url')).toBe(begin!.challenge)
   expect(t.completed).toEqual([['secret', { id: 'm1' }]])
   expect((await signIn.paste(CODE)).json.code).toBe('signin-expired') // used up
+})
+
+test('what the server answers after a cancel signs nobody in and opens nothing', async () => {
+  const { t, signIn } = setUp()
+  const opening = signIn.start('en')
+  signIn.cancel()
+  expect((await opening).status).toBe(400)
+  expect(t.opened).toEqual([])
+  await signIn.start('en')
+  const pasting = signIn.paste(CODE)
+  signIn.cancel()
+  expect((await pasting).status).toBe(400)
+  expect([t.completed, t.dropped]).toEqual([[], ['secret']])
 })
 
 test('a session that cannot be kept is no success', async () => {

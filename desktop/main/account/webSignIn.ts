@@ -21,6 +21,7 @@ export function createWebSignIn({
   callServer,
   openInBrowser,
   complete,
+  drop,
   now = Date.now,
 }: {
   kind: AppKind
@@ -28,9 +29,13 @@ export function createWebSignIn({
   callServer: CallServer
   openInBrowser: (address: string) => unknown
   complete: (token: string, member: unknown) => void
+  /** Ends a session that came after the member had cancelled. */
+  drop: (token: string) => void
   now?: () => number
 }) {
   let waiting: Waiting | null = null
+  /** What the server is asked before a cancel no longer counts after it. */
+  let cancels = 0
 
   const show = (request: string, lang: NamesLanguage) =>
     openInBrowser(`${server}/desktop?${new URLSearchParams({ request, lang })}`)
@@ -38,6 +43,7 @@ export function createWebSignIn({
   async function exchange(code: string): Promise<ServerAnswer> {
     const used = waiting
     if (!used) return stale()
+    const asked = cancels
     const { status, json } = await callServer('POST', '/api/auth/desktop/exchange', {
       code,
       verifier: used.verifier,
@@ -46,6 +52,10 @@ export function createWebSignIn({
     if (status !== 0 && waiting === used) waiting = null
     const { token, ...rest } = json
     if (status !== 200 || typeof token !== 'string') return { status, json: rest }
+    if (asked !== cancels) {
+      drop(token)
+      return stale()
+    }
     try {
       complete(token, rest.member)
       return { status, json: rest }
@@ -64,11 +74,13 @@ export function createWebSignIn({
       const verifier = secret()
       const state = secret()
       const begunMs = now()
+      const asked = cancels
       const { status, json } = await callServer('POST', '/api/auth/desktop/begin', {
         challenge: createHash('sha256').update(verifier).digest('base64url'),
         state,
         app: kind,
       })
+      if (asked !== cancels) return stale()
       const { request, minutes } = json
       if (status !== 200 || typeof request !== 'string' || !isNumber(minutes))
         return { status: status === 200 ? 502 : status, json }
@@ -78,6 +90,7 @@ export function createWebSignIn({
     },
 
     cancel() {
+      cancels++
       waiting = null
     },
 

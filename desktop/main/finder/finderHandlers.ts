@@ -8,7 +8,7 @@ import type { VideoFinder } from './videoFinder'
 
 export function finderHandlers(
   finder: VideoFinder,
-  runs: Pick<FinderRuns, 'isPicture' | 'cancel'>,
+  runs: Pick<FinderRuns, 'isPicture' | 'cancel' | 'runningSteps'>,
   /** A picture's elements, with their cuts made sure of. */
   framedElements: (id: string) => Promise<FoundElements | null>,
 ) {
@@ -26,6 +26,7 @@ export function finderHandlers(
     clearSegments(_page, id) {
       if (isProjectId(id)) finder.clearSegments(id)
     },
+    runningSteps: () => runs.runningSteps(),
     cancel: (_page, id) => runs.cancel(asString(id)),
   } satisfies Partial<Handlers>
 }

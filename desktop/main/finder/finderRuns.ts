@@ -41,6 +41,8 @@ const isGood = ({ status }: ServerAnswer) => status >= 200 && status < 300
 export function createFinderRuns({ projects, reports, call, push }: FinderRunsDeps) {
   const running = new Map<string, AbortController>()
   const waiting = new Map<string, (() => void)[]>()
+  /** What each run told last. */
+  const told = new Map<string, ProgressMessage>()
 
   function startWork(id: string): AbortController | null {
     if (running.has(id)) return null
@@ -52,6 +54,8 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     running.delete(id)
     for (const hear of waiting.get(id) ?? []) hear()
     waiting.delete(id)
+    told.delete(id)
+    push('stepEnded', { id })
   }
   const cancel = (id: string) => running.get(id)?.abort()
 
@@ -89,8 +93,12 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
         // A shared download goes on after a cancel and would go on telling of it.
         if (signal.aborted || running.get(id) !== stop) return
         const seen = [name, Math.floor(progress * 1000), more.count].join()
-        if (seen !== lastSent) push('progress', { id, step: name, progress, ...more }, page)
+        if (seen === lastSent) return
         lastSent = seen
+        const message = { id, step: name, progress, ...more }
+        told.set(id, message)
+        // To every page: the one that asked may have been loaded anew.
+        push('progress', message)
       },
       begin(name, at = 'computer') {
         span?.end('ok')
@@ -162,6 +170,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     endWork,
     cancel,
     stop,
+    runningSteps: () => [...told.values()],
     isRunning: (id: string) => running.has(id),
     isPicture,
     inRun,

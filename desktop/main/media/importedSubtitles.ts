@@ -75,13 +75,29 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
   return { importSubtitles, importSubtitleFile, readSubtitles, clearSubtitles, handlers }
 }
 
-/** Subtitle files rarely say how they are encoded, and old Chinese ones are not UTF-8. */
+/** Subtitle files rarely say how they are encoded, and old ones are not UTF-8: Chinese or western European. */
 export function decode(bytes: Uint8Array): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    return new TextDecoder('gb18030').decode(bytes) // no UTF-8
+    return new TextDecoder(isChinese(bytes) ? 'gb18030' : 'windows-1252').decode(bytes)
   }
+}
+
+/** A Chinese character is two high bytes; a western letter with an accent is one, with plain letters around it. */
+function isChinese(bytes: Uint8Array): boolean {
+  // French sets a space of this code before its marks and beside its quotes.
+  const isHigh = (byte = 0) => byte > 0x80 && byte !== 0xa0
+  let pairs = 0
+  let single = 0
+  for (let at = 0; at < bytes.length; at++) {
+    if (!isHigh(bytes[at])) continue
+    if (isHigh(bytes[at + 1])) {
+      pairs++
+      at++
+    } else single++
+  }
+  return pairs > single
 }

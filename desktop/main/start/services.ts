@@ -10,7 +10,7 @@ import { createServerTransport } from '../account/serverTransport'
 import { createSession } from '../account/session'
 import { createWebSignIn } from '../account/webSignIn'
 import type { AppKind } from '../base/appKind'
-import { reportUnless } from '../base/report'
+import { report, reportUnless } from '../base/report'
 
 const LOGOUT_TIMEOUT_MS = 20_000
 
@@ -67,6 +67,7 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
     server,
     callServer: client.callServer,
     openInBrowser: shell.openInBrowser,
+    drop: token => void session.endToken(token).catch(error => report('Ending a cancelled sign-in', error)),
     complete(token, member) {
       session.set(token)
       client.forgetRefusal()

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { SYSTEM } from '../../../shared/node/platform'
 import type { ShellWindow, WindowOptions, Windows } from '../shell'
 import { type HeldWindow, openHeldWindow, type Theme } from './heldWindow'
 import { type createPageSite, PAGE_HOST } from './pageSite'
@@ -62,7 +63,7 @@ export function createWindows(options: {
       const closeListeners = new Set<() => void>()
       const setting = {
         ry: options.ry.places,
-        platform: process.platform === 'win32' ? ('windows' as const) : ('mac' as const),
+        platform: SYSTEM,
         held: mode !== 'address',
         heldTitle: window.heldTitle ?? null,
       }

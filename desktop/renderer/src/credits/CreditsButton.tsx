@@ -51,6 +51,7 @@ export function CreditsButton({ compact = false }: { compact?: boolean }) {
       </PopoverTrigger>
       <PopoverContent
         data-ui-id="credits-popover"
+        aria-label={t.credits(balance)}
         side={compact ? 'right' : 'top'}
         align={compact ? 'end' : 'start'}
         collisionPadding={8}

@@ -264,7 +264,7 @@ export function Line(props: {
       <Button
         variant="ghost"
         data-ui-id="gallery-detail-add"
-        aria-label={t.addToChat}
+        aria-label={`${t.addToChat}: ${label}`}
         title={t.addToChat}
         onClick={onAdd}
         className="size-6 rounded p-0 opacity-0 focus-visible:opacity-100 group-hover/line:opacity-100"

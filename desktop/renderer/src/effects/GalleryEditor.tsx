@@ -89,6 +89,8 @@ export function GalleryEditor(
     const cue = cueForAsset(asset, siblings)
     if (cue) setChosenId(cue.id)
     setOriginal(asset)
+    // In the narrow column the pictures stand far below it.
+    stageBox.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
   }
 
   async function run(work: (cue: Cue) => Promise<void>) {
@@ -116,6 +118,7 @@ export function GalleryEditor(
     if (!answer.ok) throw new Error(t.exportFailed + answer.error)
   }
 
+  const stageBox = useRef<HTMLDivElement>(null)
   const saveKey = useRef(() => {})
   useLayoutEffect(() => {
     saveKey.current = () => {
@@ -148,7 +151,7 @@ export function GalleryEditor(
   )
 
   const stage = (
-    <div className="flex h-full flex-col gap-2">
+    <div ref={stageBox} className="flex h-full flex-col gap-2">
       {pictures.length > 0 && (
         <Segmented
           size="sm"

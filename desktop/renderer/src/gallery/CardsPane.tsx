@@ -78,6 +78,7 @@ export function CardsPane(
     items,
     () => openId !== null && open(null),
     openId === null ? undefined : () => open(null),
+    exporting !== null,
   )
   const { picked, setPicked, area, box } = picking
   const { hold, onScroll } = useSteadyScroll(area, props)
@@ -244,7 +245,7 @@ export function CardsPane(
         </PointerMenu>
       )}
 
-      {picked.size > 0 && (
+      {(picked.size > 0 || exporting) && (
         <>
           <div className="flex-1" />
           <PickBar

@@ -5,6 +5,7 @@ import type { ExportTask } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import { Morph } from '../lib/motion'
 import { percentUnderWay } from '../lib/percent'
+import { bridge } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import { type GalleryTab, OpenMineButton } from './cardParts'
 import type { GalleryItem } from './items'
@@ -51,6 +52,16 @@ export function PickBar(props: {
       >
         {stateText()}
       </span>
+      {exporting && (
+        <Button
+          variant="outline"
+          size="sm"
+          data-ui-id="gallery-pick-stop"
+          onClick={() => void bridge().exportCancel(exporting.id)}
+        >
+          {gallery.srt.stop}
+        </Button>
+      )}
       <Button
         variant="ghost"
         size="icon-xs"

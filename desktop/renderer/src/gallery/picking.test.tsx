@@ -12,8 +12,8 @@ const onEscape = vi.fn()
 const onOpen = vi.fn()
 let picked: string
 
-function Pane({ shown = items }: { shown?: typeof items }) {
-  const picking = useCardPicking(shown, undefined, onEscape)
+function Pane({ shown = items, held }: { shown?: typeof items; held?: boolean }) {
+  const picking = useCardPicking(shown, undefined, onEscape, held)
   picked = [...picking.picked].sort().join('')
   return (
     <div ref={picking.area} onClickCapture={picking.onClickCapture} data-ui-id="pane">
@@ -55,6 +55,14 @@ test('picks as a file manager does', async () => {
   expect(picked).toBe('ab')
   await press('pane')
   expect(picked).toBe('')
+})
+
+test('what is being exported stays picked', async () => {
+  await show(<Pane held />)
+  await click('b', { shiftKey: true })
+  await pressKey(document.body, 'Escape')
+  await press('pane')
+  expect(picked).toBe('b')
 })
 
 test('keys on a card pick and never reach the player beside it', async () => {

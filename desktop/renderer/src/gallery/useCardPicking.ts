@@ -38,6 +38,8 @@ export function useCardPicking(
   items: readonly { id: string }[],
   onEmptyClick?: () => void,
   onEscape?: () => void,
+  /** Work on the picked ones is under way: nothing here lets go of them. */
+  held = false,
 ) {
   const area = useRef<HTMLDivElement>(null)
   const [picked, setPicked] = useState<ReadonlySet<string>>(() => new Set(wantedPicks()))
@@ -88,7 +90,7 @@ export function useCardPicking(
       return { x: x - left + pane.scrollLeft, y: y - top + pane.scrollTop }
     }
     const start = pointIn(clientX, clientY)
-    const base = event.shiftKey || modKey(event) ? picked : new Set<string>()
+    const base = held || event.shiftKey || modKey(event) ? picked : new Set<string>()
     let pointer = { x: clientX, y: clientY }
     let cards: Measured[] | null = null
 
@@ -156,7 +158,7 @@ export function useCardPicking(
       event.preventDefault()
       event.stopPropagation()
     } else if (!inElement(event.target, '[data-card], [data-no-marquee], button')) {
-      setPicked(new Set())
+      if (!held) setPicked(new Set())
       onEmptyClick?.()
     }
   }
@@ -167,7 +169,7 @@ export function useCardPicking(
     if (!pane || inElement(event.target, TYPING)) return false
     if (event.key === 'Escape') {
       if (event.defaultPrevented || document.querySelector(OPEN_LAYER)) return false
-      if (picked.size > 0) setPicked(new Set())
+      if (picked.size > 0 && !held) setPicked(new Set())
       else if (onEscape) onEscape()
       else return false
       return true

@@ -10,7 +10,8 @@ import { loadGallery } from '../gallery/store'
 import { HowtoChat, HowtoLayer, useOnHowto } from '../guides/howto'
 import { useFlip, useLeaving } from '../lib/motion'
 import { DropAnywhere } from '../projects/DropAnywhere'
-import { loadProjects, watchProgress } from '../projects/list/loadProjects'
+import { watchSteps } from '../projects/list/finderCalls'
+import { loadProjects } from '../projects/list/loadProjects'
 import { ProjectPage } from '../projects/ProjectPage'
 import { RunPage } from '../projects/RunPage'
 import { SettingsPage } from '../settings/SettingsPage'
@@ -39,7 +40,7 @@ export function Shell() {
   useEffect(() => {
     reloadProjects()
     const stops = [
-      watchProgress(),
+      watchSteps(),
       bridge().onProjectsChanged(reloadProjects),
       onBack(() => {
         reloadProjects()

@@ -29,15 +29,7 @@ import { aiItemAttrs } from '../lib/aiItem'
 import { useFlip } from '../lib/motion'
 import { buttonsOverPage, isWindows, mod } from '../lib/platform'
 import { ProjectMenu } from '../projects/list/ProjectMenu'
-import {
-  openAdminPage,
-  openProject,
-  openSettings,
-  openTab,
-  type Place,
-  setState,
-  useStore,
-} from '../state/appState'
+import { openAdminPage, openProject, openSettings, openTab, type Place, useStore } from '../state/appState'
 import { SIDEBAR_FOLDED } from '../state/kept'
 import { isPicture, projectItem, useProjects } from '../state/projects'
 import { Ring } from '../tasks/progress'
@@ -45,6 +37,7 @@ import { useWork } from '../tasks/useWork'
 import { TasksRow } from '../tasks-page/TasksRow'
 import { useStrings } from '../words/useStrings'
 import { Dock } from './Dock'
+import { showSidebar } from './showSidebar'
 import { RAIL } from './useColumns'
 
 const PLACES: { tab: Place; icon: LucideIcon; beta?: true }[] = [
@@ -78,10 +71,10 @@ export function Sidebar({ size }: { size: ColumnSize }) {
             <span className="truncate">Lumaquill</span>
           </>
         }
-        collapse={{ label: `${t.hideSidebar} (${mod}B)`, onClick: () => setState({ sidebarOpen: false }) }}
+        collapse={{ label: `${t.hideSidebar} (${mod}B)`, onClick: () => showSidebar(false) }}
       />
       <SidebarNav rail={!open}>
-        <SidebarGroup uiId="places" className={SIDEBAR_GROUP_CLASS}>
+        <SidebarGroup uiId="places" label="Lumaquill" className={SIDEBAR_GROUP_CLASS}>
           {PLACES.map(place => (
             <PlaceRow key={place.tab} {...place} />
           ))}

@@ -9,6 +9,7 @@ import { setState, useStore } from '../state/appState'
 import { UpdateEntry } from '../updates/UpdateEntry'
 import { useStrings } from '../words/useStrings'
 import { HelpButton } from './HelpButton'
+import { showSidebar } from './showSidebar'
 
 /** The room that the window's own buttons need where they lie over the bar. */
 function barPadding(sidebarOpen: boolean) {
@@ -35,7 +36,7 @@ export function TopBar() {
           data-ui-id="sidebar-open"
           aria-label={t.showSidebar}
           title={`${t.showSidebar} (${mod}B)`}
-          onClick={() => setState({ sidebarOpen: true })}
+          onClick={() => showSidebar(true)}
         >
           <PanelLeftOpen />
         </Button>

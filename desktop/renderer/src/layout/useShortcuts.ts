@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { modKey } from '../lib/platform'
-import { type AppState, openSettings, type Place, setState } from '../state/appState'
+import { getState, openSettings, type Place, setState } from '../state/appState'
+import { showSidebar } from './showSidebar'
 
 const PLACE_KEYS: Place[] = ['explore', 'mine', 'get', 'pic', 'add']
 
@@ -8,16 +9,13 @@ function openPlace(tab: Place) {
   setState(tab === 'get' || tab === 'add' ? { tab, hub: tab } : { tab })
 }
 
-const flip = (field: 'sidebarOpen' | 'chatOpen') =>
-  setState((state: AppState) => ({ [field]: !state[field] }) as Partial<AppState>)
-
 /** Does what the key stands for and tells whether it stands for anything. */
 function act(key: string): boolean {
   const place = PLACE_KEYS[Number(key) - 1]
   if (place) openPlace(place)
   else if (key === ',') openSettings()
-  else if (key === 'b') flip('sidebarOpen')
-  else if (key === 'j') flip('chatOpen')
+  else if (key === 'b') showSidebar(!getState().sidebarOpen)
+  else if (key === 'j') setState(({ chatOpen }) => ({ chatOpen: !chatOpen }))
   else if (key === 'f') {
     const search = document.querySelector<HTMLInputElement>('[data-ui-id="gallery-search"]')
     search?.focus()

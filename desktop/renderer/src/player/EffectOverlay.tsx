@@ -187,6 +187,7 @@ export function EffectOverlay(
 
 function FailureNotice({ message, onReload }: { message: string; onReload: () => void }) {
   const { gallery } = useStrings()
+  const missing = missingFile(message)
   return (
     <div
       data-ui-id="gallery-live-notice"
@@ -194,11 +195,21 @@ function FailureNotice({ message, onReload }: { message: string; onReload: () =>
       className="pointer-events-auto absolute inset-0 z-3 flex cursor-default flex-col items-center justify-center gap-2 bg-black/75 p-4 text-center text-white"
     >
       <p className="font-medium">{gallery.liveFailed}</p>
-      <p className="wrap-anywhere line-clamp-6 select-text text-white/70 text-xs">{message}</p>
+      <p className="wrap-anywhere line-clamp-6 select-text text-white/70 text-xs">
+        {missing ? gallery.fileMissing(missing) : message}
+      </p>
       <Button variant="secondary" size="xs" data-ui-id="gallery-live-reload" onClick={onReload}>
         <RotateCw />
         {gallery.reload}
       </Button>
     </div>
   )
+}
+
+/** Effect pages report the inner address of a file that they did not get; members know it by its place in the folder. */
+function missingFile(message: string): string | null {
+  const address = /^(\S+) missing$/.exec(message)?.[1]
+  if (!address || !URL.canParse(address)) return null
+  const { pathname } = new URL(address)
+  return decodeURI(pathname.slice(pathname.indexOf('/public/') + 1))
 }

@@ -1,6 +1,7 @@
 // Where a project begins: a place to drop videos or pictures, and a button that picks them.
 import { ImageUp, LoaderCircle, type LucideIcon, ScanSearch, WandSparkles } from 'lucide-react'
 import { type DragEvent, useState } from 'react'
+import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
 import type { HubTab } from '../state/appState'
@@ -25,7 +26,10 @@ function StartPage({ tool }: { tool: HubTab }) {
     if (files.length === 0) return
     setBusy(true)
     try {
-      setSkipped((await importFor(tool, files)).skipped)
+      const { added, skipped } = await importFor(tool, files)
+      // The new project has taken this page's place.
+      if (added.length > 0 && skipped.length > 0) toast.error(words.skipped(skipped.join(', ')))
+      setSkipped(skipped)
     } finally {
       setBusy(false)
     }

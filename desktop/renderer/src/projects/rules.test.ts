@@ -64,6 +64,8 @@ test('the first document lists what was chosen', () => {
   expect(firstDocText({ name: 'Trip', fileName: 'my clip.mp4' }, segments, words)).toBe(
     '# Trip\n\n![Original](source/my%20clip.mp4)\n\n## Effects\n\n- Title · 0:01.3–0:03.0, 1:10.0–1:11.5\n',
   )
+  const odd = firstDocText({ name: 'Trip', fileName: '50% off (#1) [旅行]?.mp4' }, segments, words)
+  expect(odd).toContain('(source/50%25%20off%20%28%231%29%20%5B旅行%5D%3F.mp4)')
   expect(firstDocText({ name: 'Trip', fileName: 'a.png' }, segments, words)).toContain('\n- Title\n')
 })
 

@@ -55,6 +55,9 @@ test.each([
   await typeCode(' a-code ')
   await press('login-web-code-submit')
   expect([errorShown(), isShown('login-waiting')]).toEqual([words, waits])
+  await act(async () => setState({ lang: 'zh' }))
+  expect(errorShown()).not.toBe(words)
+  await act(async () => setState({ lang: 'en' }))
   // The field comes back with what was typed: only Cancel empties it.
   if (!waits) await press('login-web')
   expect((control('login-web-code') as HTMLInputElement).value).toBe(' a-code ')
@@ -76,6 +79,17 @@ test('the browser that comes back signs in, and its refusal ends the waiting', a
   expect([isShown('login-waiting'), isShown('login-web')]).toEqual([false, true])
   await act(async () => comeBack({ status: 200, json: { member: { id: 'ann', name: 'Ann' } } }))
   expect(getState().member?.id).toBe('ann')
+})
+
+test('a code that is answered after Cancel changes nothing', async () => {
+  let answer = (_answer: ServerAnswer) => {}
+  await open({ webSignInCode: () => new Promise(resolve => (answer = resolve)) })
+  await typeCode('a-code')
+  await press('login-web-code-submit')
+  await press('login-web-cancel')
+  expect(control('login-web').ariaDisabled).not.toBe('true')
+  await act(async () => answer({ status: 200, json: { member: { id: 'ann', name: 'Ann' } } }))
+  expect([getState().member, isShown('login-web')]).toEqual([null, true])
 })
 
 test('the last seat of a race: a browser that opens after Cancel does not wait again', async () => {

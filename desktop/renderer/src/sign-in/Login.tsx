@@ -25,7 +25,8 @@ export function Login() {
   const notice = useStore(state => state.notice)
   const offline = useStore(state => state.offline)
   const failureText = useFailureText()
-  const [error, setError] = useState<string | null>(null)
+  /** Kept as it came: its words follow the language. */
+  const [refused, setRefused] = useState<ServerAnswer | null>(null)
   const [busy, setBusy] = useState(false)
   const [waiting, setWaiting] = useState(false)
   const [pasting, setPasting] = useState(false)
@@ -39,23 +40,24 @@ export function Login() {
     return failureText(asString(json.code), asString(json.error), fallback)
   }
 
+  /** Null when the member has cancelled meanwhile. */
   async function busyWith(call: Promise<ServerAnswer>) {
+    const asked = attempt.current
     setBusy(true)
-    setError(null)
+    setRefused(null)
     try {
-      return await call
+      const answer = await call
+      return asked === attempt.current ? answer : null
     } finally {
-      setBusy(false)
+      if (asked === attempt.current) setBusy(false)
     }
   }
 
   async function openBrowser() {
     if (busy) return
-    const asked = attempt.current
     const answer = await busyWith(bridge().webSignIn(lang))
-    if (asked !== attempt.current) return
-    if (answer.status === 200) setWaiting(true)
-    else setError(failureOf(answer))
+    if (answer?.status === 200) setWaiting(true)
+    else setRefused(answer)
   }
 
   function finish(answer: ServerAnswer) {
@@ -67,7 +69,7 @@ export function Login() {
     }
     // After any answer of the server the core has forgotten this sign-in. Without one it can still finish.
     if (answer.status !== 0) setWaiting(false)
-    setError(failureOf(answer))
+    setRefused(answer)
   }
   const finishNow = useRef(finish)
   finishNow.current = finish
@@ -77,7 +79,7 @@ export function Login() {
     event.preventDefault()
     if (busy || !code.trim()) return
     const answer = await busyWith(bridge().webSignInCode(code))
-    finishNow.current(answer)
+    if (answer) finishNow.current(answer)
   }
 
   function cancel() {
@@ -86,7 +88,8 @@ export function Login() {
     setWaiting(false)
     setPasting(false)
     setCode('')
-    setError(null)
+    setRefused(null)
+    setBusy(false)
   }
 
   return (
@@ -143,18 +146,24 @@ export function Login() {
               </Button>
             </div>
           )}
-          {(error || offline) && (
+          {(refused || offline) && (
             <p
               role="alert"
               data-ui-id="login-error"
               className="motion-in text-balance text-center text-failure"
             >
-              {error ?? t.offline}
+              {refused ? failureOf(refused) : t.offline}
             </p>
           )}
           {waiting ? (
             <div className="flex w-max max-w-[calc(100vw-32px)] flex-wrap justify-center gap-x-1">
-              <Button variant="ghost" size="sm" data-ui-id="login-web-again" onClick={openBrowser}>
+              <Button
+                autoFocus={!pasting}
+                variant="ghost"
+                size="sm"
+                data-ui-id="login-web-again"
+                onClick={openBrowser}
+              >
                 {t.webAgain}
               </Button>
               {!pasting && (
@@ -177,7 +186,8 @@ export function Login() {
               variant="brand"
               size="lg"
               data-ui-id="login-web"
-              disabled={busy}
+              // Not disabled, which would take the keyboard's place away.
+              aria-disabled={busy}
               onClick={openBrowser}
               className="w-full"
             >

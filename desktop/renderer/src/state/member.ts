@@ -43,7 +43,14 @@ export function forgetMember(notice: AppState['notice']) {
   turn++
   dropKept(...Object.values(KEPT))
   for (const forget of [...forgetters]) forget()
-  setState({ member: null, notice, chips: [], draft: '', images: [] })
+  const member = { member: null, notice, chips: [], draft: '', images: [] }
+  // The next member may have neither this project nor these pages.
+  const place = { project: '', renamingProject: null, adminPage: null }
+  setState(({ tab }) => ({
+    ...member,
+    ...place,
+    tab: tab === 'project' || tab === 'admin' ? 'explore' : tab,
+  }))
 }
 
 /** Asks the server who is signed in and what version it wants. Never fails. */

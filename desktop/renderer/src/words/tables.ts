@@ -1,5 +1,5 @@
 // The two word tables. The type of the Chinese one is that of the English one, so the compiler finds a missing key.
-import { isWindows } from '../lib/platform'
+import { system } from '../lib/platform'
 import * as chat from './chat'
 import * as failures from './failures'
 import * as folder from './folder'
@@ -7,7 +7,7 @@ import * as gallery from './gallery'
 import * as layout from './layout'
 import * as pictures from './pictures'
 import * as projects from './projects'
-import { forWindows, WINDOWS_RULES } from './say'
+import { LINUX_RULES, reworded, WINDOWS_RULES } from './say'
 import * as tasks from './tasks'
 
 export const en = {
@@ -33,6 +33,5 @@ export const zh: Strings = {
   ...folder.zh,
 }
 
-export const words = isWindows
-  ? { en: forWindows(en, WINDOWS_RULES.en), zh: forWindows(zh, WINDOWS_RULES.zh) }
-  : { en, zh }
+const rules = { mac: null, windows: WINDOWS_RULES, linux: LINUX_RULES }[system]
+export const words = rules ? { en: reworded(en, rules.en), zh: reworded(zh, rules.zh) } : { en, zh }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { resolveLang } from '../state/lang'
-import { forWindows, WINDOWS_RULES } from './say'
+import { LINUX_RULES, reworded, WINDOWS_RULES } from './say'
 import { en, zh } from './tables'
 import { failureText, forPicture } from './useStrings'
 
-const onWindows = { en: forWindows(en, WINDOWS_RULES.en), zh: forWindows(zh, WINDOWS_RULES.zh) }
+const onWindows = { en: reworded(en, WINDOWS_RULES.en), zh: reworded(zh, WINDOWS_RULES.zh) }
 
 test.each([
   ['system', 'zh-Hant-TW', 'zh'],
@@ -73,15 +73,20 @@ test.each([
   [en.gallery.trashedOne('Glow'), 'Moved “Glow” to the Trash.'],
 ])('on Windows: %s', (text, expected) => expect(text).toBe(expected))
 
-test('no text on Windows speaks of the Mac', () => {
+const onLinux = { en: reworded(en, LINUX_RULES.en), zh: reworded(zh, LINUX_RULES.zh) }
+
+test.each([
+  { system: 'Windows', words: onWindows, foreign: /\b(Mac|Finder|Trash)\b|访达|废纸篓/ },
+  { system: 'Linux', words: onLinux, foreign: /\b(Mac|Finder)\b|访达|废纸篓/ },
+])('no text on $system speaks of the Mac', ({ words, foreign }) => {
   const texts = (words: unknown): string[] => {
     if (typeof words === 'function') return texts(words(1, 2, 3))
     if (typeof words === 'object' && words !== null) return Object.values(words).flatMap(texts)
     return [String(words)]
   }
-  const left = [...texts(onWindows.en), ...texts(onWindows.zh)]
+  const left = [...texts(words.en), ...texts(words.zh)]
   expect(left.length).toBeGreaterThan(1500)
-  expect(left.filter(text => /\b(Mac|Finder|Trash)\b|访达|废纸篓/.test(text))).toEqual([])
+  expect(left.filter(text => foreign.test(text))).toEqual([])
 })
 
 test('a picture project has its own words over those of a video, and one table of them', () => {

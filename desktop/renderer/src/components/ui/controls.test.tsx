@@ -5,6 +5,7 @@ import { control, isShown, press, pressKey, show } from '../../state/testPage'
 import { Button } from './button'
 import { CheckMark } from './checkMark'
 import { ConfirmHost, confirmAsk } from './confirm'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './dropdownMenu'
 import { Segmented } from './segmented'
 
 const options = ['a', 'b', 'c'].map(id => ({ id, label: id }))
@@ -79,4 +80,31 @@ test('questions: none without a host, the latest wins, each is answered once', a
   await ask(undefined)
   await render(null)
   expect(answers).toEqual([false, true, false, false])
+})
+
+test('a closed question gives the keyboard back, for the entry of a menu to the button of the menu', async () => {
+  const ask = () => void confirmAsk({ title: 'Delete?', body: '', ok: 'Delete' })
+  await show(
+    <>
+      <ConfirmHost />
+      <Button data-ui-id="plain" onClick={ask} />
+      <DropdownMenu>
+        <DropdownMenuTrigger data-ui-id="more" />
+        <DropdownMenuContent>
+          <DropdownMenuItem data-ui-id="delete" onSelect={ask} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>,
+  )
+  control('plain').focus()
+  await press('plain')
+  await pressKey(control('confirm'), 'Escape')
+  await vi.waitFor(() => expect(document.activeElement).toBe(control('plain')))
+
+  control('more').focus()
+  await pressKey(control('more'), 'Enter')
+  await act(async () => control('delete').focus())
+  await press('delete')
+  await pressKey(control('confirm'), 'Escape')
+  await vi.waitFor(() => expect(document.activeElement).toBe(control('more')))
 })

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { useStrings } from '../../words/useStrings'
 
@@ -10,12 +10,37 @@ export const DialogTitle = ({ className, ...rest }: ComponentProps<typeof Primit
   <Primitive.Title className={cn('font-semibold text-base leading-snug', className)} {...rest} />
 )
 
+/** What had the keyboard; for the entry of a menu, which goes with it, the menu's button. */
+function keyboardPlace(): HTMLElement | null {
+  let place = document.activeElement
+  for (let menu = place?.closest('[role=menu]'); menu; menu = place?.closest('[role=menu]')) {
+    place = document.getElementById(menu.getAttribute('aria-labelledby') ?? '')
+  }
+  return place instanceof HTMLElement ? place : null
+}
+
+/** Gives the keyboard back to where it was when the dialog opened. */
+function Box({ onCloseAutoFocus, ...rest }: ComponentProps<typeof Primitive.Content>) {
+  const [before] = useState(keyboardPlace)
+  return (
+    <Primitive.Content
+      onCloseAutoFocus={event => {
+        onCloseAutoFocus?.(event)
+        if (event.defaultPrevented || !before?.isConnected) return
+        event.preventDefault()
+        before.focus()
+      }}
+      {...rest}
+    />
+  )
+}
+
 export function DialogContent({ className, children, ...rest }: ComponentProps<typeof Primitive.Content>) {
   const t = useStrings()
   return (
     <Primitive.Portal>
       <Primitive.Overlay className="dialog-overlay fixed inset-0 z-50 bg-black/40" />
-      <Primitive.Content
+      <Box
         aria-describedby={undefined}
         className={cn(
           'dialog-box -translate-1/2 fixed top-1/2 left-1/2 z-50 grid w-[calc(100vw-32px)] max-w-md gap-4',
@@ -36,7 +61,7 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
         >
           <X className="size-4" />
         </Primitive.Close>
-      </Primitive.Content>
+      </Box>
     </Primitive.Portal>
   )
 }

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react'
 import { Toaster } from 'sonner'
 import { useStore } from '../../state/appState'
+import { useStrings } from '../../words/useStrings'
 
 const COLORS = {
   '--normal-bg': 'var(--popover)',
@@ -24,6 +25,7 @@ export const Toaster2 = () => (
   <Toaster
     theme={useStore(state => state.theme)}
     position="top-center"
+    containerAriaLabel={useStrings().notices}
     offset={52}
     style={COLORS}
     toastOptions={{

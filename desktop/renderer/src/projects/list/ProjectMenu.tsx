@@ -11,9 +11,9 @@ import {
   DropdownMenuItem,
   DropdownMenuSeparator,
 } from '../../components/ui/dropdownMenu'
-import { getState, openProject, openTab, setState } from '../../state/appState'
+import { openProject, setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'
-import { isPicture, setAgain, useProjectLocal } from '../../state/projects'
+import { setAgain, useProjectLocal } from '../../state/projects'
 import { makeTasksOf } from '../../tasks/estimate'
 import { isActive, useExports } from '../../tasks/exports'
 import { TaskIdItem } from '../../tasks/TaskIdItem'
@@ -75,10 +75,7 @@ function Items({ project, uiId, onRename }: { project: Project; uiId: string; on
       await removeProject(project)
     } catch (error) {
       toast.error(failureOf(error, t.removeFailed))
-      return
     }
-    const { tab, project: open } = getState()
-    if (tab === 'project' && open === id) openTab(isPicture(project) ? 'pic' : hub)
   }
 
   return (

@@ -3,6 +3,7 @@
 import { asString, messageOf } from '../../../../../shared/narrow'
 import type { ServerAnswer } from '../../../../bridge/account'
 import type { AiPick } from '../../../../bridge/ai'
+import type { ProgressMessage } from '../../../../bridge/finder'
 import type { ChosenSegment } from '../../../../bridge/found'
 import type { Hub, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
@@ -34,9 +35,47 @@ export const codeOf = ({ status, json }: ServerAnswer) =>
 
 const reload = () => loadProjects().catch(() => {})
 
+/** The steps that this page waits for itself. */
+const awaited: string[] = []
+async function awaitStep(id: string, call: () => Promise<ServerAnswer>) {
+  awaited.push(id)
+  const answer = await asAnswer(call)
+  awaited.splice(awaited.indexOf(id), 1)
+  return answer
+}
+
+/** Follows the steps that run on this computer, also those that began before the page was loaded. Answers the way to stop. */
+export function watchSteps() {
+  const show = ({ id, step, progress, count, every, from }: ProgressMessage) => {
+    const isScan = step === 'scan' && count !== undefined && every && from !== undefined
+    patchLocal(id, { step, progress, failure: undefined, ...(isScan && { scan: { count, every, from } }) })
+  }
+  const stops = [
+    bridge().onProgress(show),
+    bridge().onStepEnded(async ({ id }) => {
+      if (awaited.includes(id)) return
+      // The list first: without it the project would be at rest for a moment as it was before the step.
+      await reload()
+      if (!getProjects().local[id]?.step) return
+      ended(id)
+      patchLocal(id, { ...NO_STEP, scan: undefined })
+    }),
+  ]
+  void bridge()
+    .runningSteps()
+    .then(steps => steps.forEach(show))
+    .catch(() => {})
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
 async function firstStep(id: string, scan: ProjectLocal['scan'], call: () => Promise<ServerAnswer>) {
   patchLocal(id, { step: 'scan', progress: 0, scan, failure: undefined })
-  const answer = await asAnswer(call)
+  const answer = await awaitStep(id, call)
+  // Looking again takes back the failure of the last time, and whoever goes on needs the list as it is now.
+  if (answer.status === 200) await reload()
+  else void reload()
   if (answer.status !== STOPPED) ended(id)
   patchLocal(id, { ...NO_STEP, scan: undefined })
   void refreshCredits()
@@ -78,7 +117,7 @@ export async function runProject(
   patchLocal(id, { step: second ? 'frames' : 'audio', progress: 0, failure: undefined })
   if (second) keepFirstDoc(id, second.doc)
   if (second?.onRefused) refusals.set(id, second.onRefused)
-  const answer = await asAnswer(() => bridge().run(id, resolveNames(), ai, second?.chosen ?? []))
+  const answer = await awaitStep(id, () => bridge().run(id, resolveNames(), ai, second?.chosen ?? []))
 
   if (answer.status >= 200 && answer.status < 300) {
     refusals.delete(id)

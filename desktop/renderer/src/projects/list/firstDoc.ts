@@ -24,7 +24,7 @@ export function firstDocText(
   segments: Pick<FoundSegment, 'title' | 'spans'>[],
   { docVideo, docEffects }: Pick<Strings['seg'], 'docVideo' | 'docEffects'>,
 ): string {
-  const file = (fileName ?? `${name}.mp4`).replaceAll(' ', '%20')
+  const file = inLink(fileName ?? `${name}.mp4`)
   const times = ({ spans }: (typeof segments)[number]) =>
     isPicture({ fileName })
       ? ''
@@ -40,3 +40,9 @@ export function firstDocText(
     '',
   ].join('\n')
 }
+
+/** Letters of every language stay readable; all else may mean something in a link or in Markdown. */
+const inLink = (name: string) =>
+  name.replace(/[^\p{L}\p{M}\p{N}._-]/gu, sign =>
+    [...new TextEncoder().encode(sign)].map(byte => `%${byte.toString(16).toUpperCase()}`).join(''),
+  )

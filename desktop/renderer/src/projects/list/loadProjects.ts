@@ -3,17 +3,18 @@ import type { LocalProjectFacts, PendingImport, Project } from '../../../../brid
 import { refreshCredits } from '../../credits/credits'
 import { loadLibrary } from '../../effects/styleLibrary'
 import { api } from '../../state/api'
+import { getState, openTab } from '../../state/appState'
 import { bridge } from '../../state/bridge'
 import { onForgotten } from '../../state/member'
 import {
   ended,
   getProjects,
   isMade,
+  isPicture,
   keepProjects,
   keptProjects,
   type ProjectLocal,
   type ProjectsState,
-  patchLocal,
   setProjects,
 } from '../../state/projects'
 import { writeFirstDoc } from './firstDoc'
@@ -47,10 +48,19 @@ export async function loadProjects() {
   const projects = sameRows(before.projects, listOf(before, facts, listed))
   for (const { id } of stoppedRunning(before.projects, projects)) ended(id)
   setProjects(({ local }) => ({ loaded: true, projects, local: localOf(local, projects, facts) }))
+  leaveGone(before.projects, projects)
 
   for (const project of projects) if (isMade(project)) void writeFirstDoc(project.id)
   if (projects.some(isRunning)) poll()
   if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
+}
+
+/** A project may be deleted while it is open: here, in its folder, or on another computer. */
+function leaveGone(before: Project[], now: Project[]) {
+  const { tab, project: open } = getState()
+  if (tab !== 'project' || now.some(({ id }) => id === open)) return
+  const gone = before.find(({ id }) => id === open)
+  if (gone) openTab(isPicture(gone) ? 'pic' : gone.hub)
 }
 
 const isRunning = ({ status }: Project) => status === 'running'
@@ -145,17 +155,3 @@ export function poll() {
     if (running.some(({ id }) => !stillRunning.has(id))) void refreshCredits()
   }, POLL_MS)
 }
-
-/** Follows the steps that run on this computer. Answers the way to stop. */
-export const watchProgress = () =>
-  bridge().onProgress(({ id, step, progress, count, every, from }) =>
-    patchLocal(id, {
-      step,
-      progress,
-      failure: undefined,
-      ...(step === 'scan' &&
-        count !== undefined &&
-        every &&
-        from !== undefined && { scan: { count, every, from } }),
-    }),
-  )

@@ -24,9 +24,11 @@ export function useRunFailure(project: Project): string | null {
   const t = useProjectStrings(project)
   const failureText = useFailureText()
   const localFailure = useLocalFailure(project)
-  const { status, endReason, errorCode, error } = project
+  const { hub, status, endReason, errorCode, error } = project
   if (localFailure) return localFailure
   if (status !== 'failed' && status !== 'done') return null
+  // Whoever stops a search goes on with what was there before.
+  if (hub === 'get' && endReason === 'stopped') return null
   if (endReason === 'stopped' || endReason === 'lost') return t.failures[endReason]
   if (endReason === 'error' || status === 'failed') return failureText(errorCode, error, t.statusFailed)
   return null

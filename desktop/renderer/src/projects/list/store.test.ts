@@ -2,15 +2,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ServerAnswer } from '../../../../bridge/account'
 import type { LocalProject, LocalProjectFacts, Project } from '../../../../bridge/projects'
-import { setState } from '../../state/appState'
+import { getState, setState } from '../../state/appState'
 import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'
 import { keepPart, lightOven, ovenLit, readPart } from '../../state/projectMarks'
 import { getProjects, seen, setProjects, subscribeProjects } from '../../state/projects'
 import { fakeBridge } from '../../state/testPage'
 import { readResult } from '../result/readResult'
-import { findSegments, importVideos, removeProject, runProject, stopProject } from './finderCalls'
-import { loadProjects, poll, watchProgress } from './loadProjects'
+import { findSegments, importVideos, removeProject, runProject, stopProject, watchSteps } from './finderCalls'
+import { loadProjects, poll } from './loadProjects'
 
 const row = (id: string, more: Partial<Project> = {}): Project => ({
   id,
@@ -223,7 +223,7 @@ test('a first step shows its scan and leaves nothing behind, also when the core 
     },
     findSegments: () => find.promise,
   })
-  watchProgress()
+  watchSteps()
   const answer = findSegments('a', 2, 8, null)
   expect(getProjects().local.a).toMatchObject({ step: 'scan', scan: { count: 0, from: 2 } })
   tell({ id: 'a', step: 'scan', progress: 0.5, count: 6, every: 0.5, from: 2 })
@@ -232,6 +232,34 @@ test('a first step shows its scan and leaves nothing behind, also when the core 
   expect(await answer).toEqual(answered({ code: 'local', error: 'Gone' }, 500))
   const { step, progress, scan } = getProjects().local.a!
   expect([step, progress, scan]).toEqual([undefined, undefined, undefined])
+})
+
+test('a project that is gone while it is open gives way to the start page of its tool', async () => {
+  core({ a: here(), b: here() }, listed(row('a', { fileName: 'a.png' }), row('b')))
+  await loadProjects()
+  setState({ tab: 'project', project: 'a' })
+  core({ b: here() }, listed(row('b')))
+  await loadProjects()
+  expect(getState().tab).toBe('pic')
+})
+
+test('a page that was loaded during a step shows it, and the result when it ends', async () => {
+  let end = async (_step: { id: string }) => {}
+  const list = answered({ projects: [row('a')] })
+  core({ a: here() }, list, {
+    runningSteps: async () => [{ id: 'a', step: 'audio', progress: 0.5 }],
+    onStepEnded: listener => {
+      end = listener as typeof end
+      return () => {}
+    },
+  })
+  watchSteps()
+  await loadProjects()
+  expect(getProjects().local.a).toMatchObject({ step: 'audio', progress: 0.5 })
+  list.json = { projects: [row('a', { hasResult: true, updatedAt: 2 })] }
+  await end({ id: 'a' })
+  expect(getProjects()).toMatchObject({ projects: [{ hasResult: true }], unseen: { a: true } })
+  expect(getProjects().local.a!.step).toBeUndefined()
 })
 
 test('the first document is written once the result is there, and only where nothing is written', async () => {

@@ -28,7 +28,7 @@ test('the player opens in the first line, jumps to lines, and draws anew only wh
   fakeBridge({ ryAddress: address => address })
   const handle = createRef<PlayerHandle>()
   let renders = 0
-  const player = (selected: ResultLine) => (
+  const player = (selected: ResultLine, isPicked = true) => (
     <Profiler id="player" onRender={() => void renders++}>
       <ComparePlayer
         ref={handle}
@@ -41,6 +41,7 @@ test('the player opens in the first line, jumps to lines, and draws anew only wh
         part={null}
         model={model}
         selected={selected}
+        isPicked={isPicked}
         made={null}
         drawingOf={() => null}
         solo={null}
@@ -50,8 +51,11 @@ test('the player opens in the first line, jumps to lines, and draws anew only wh
       />
     </Profiler>
   )
-  const render = await show(player(lines[0]!))
+  const render = await show(player(lines[1]!, false))
   const frameNow = () => Math.round(lastTime.get('a')! * 30 - 0.5)
+  expect(frameNow()).toBe(68)
+  // Another line deserves the first look, now that more is known.
+  await render(player(lines[0]!, false))
   expect(frameNow()).toBe(38)
 
   const steps = async (count: number) => {

@@ -49,6 +49,8 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
   part: Span | null
   model: ResultModel
   selected: ResultLine | null
+  /** The member picked it. */
+  isPicked: boolean
   made: MadeVideo | null
   drawingOf: (line: ResultLine) => LineDrawing
   solo: PackDrawing | null
@@ -81,7 +83,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
   }, [clock, here, duration])
 
   useEffect(() => clock.onTime(seconds => lastTime.set(projectId, seconds)), [clock, projectId])
-  useOpening(clock, selected)
+  useOpening(clock, selected, props.isPicked)
 
   return (
     <>
@@ -146,20 +148,28 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
   )
 })
 
-/** Brings the clock to the first line that is selected, and to the first cue that takes its place. */
-function useOpening(clock: FilmClock, selected: ResultLine | null) {
-  const opened = useRef<'no' | 'line' | 'cue'>('no')
+/**
+ * Brings the clock to the first line that is selected, and to the first cue that takes its place. Which one deserves
+ * the first look changes while the effects are read; the clock follows until the member moves it or picks something.
+ */
+function useOpening(clock: FilmClock, selected: ResultLine | null, isPicked: boolean) {
+  const opened = useRef<{ id: string; kind: 'line' | 'cue'; seconds: number } | null>(null)
   useEffect(() => {
     if (!selected) return
+    const { id, start, end } = selected
     const kind = isCueLine(selected) ? 'cue' : 'line'
-    if (opened.current === 'cue' || opened.current === kind) return
-    opened.current = kind
+    const before = opened.current
+    if (before) {
+      const isUntouched = !isPicked && Math.abs(clock.time - before.seconds) < 1 / FPS
+      const isNews = isUntouched ? before.id !== id : before.kind === 'line' && kind === 'cue'
+      if (!isNews) return
+    }
+    const middle = start + (kind === 'cue' ? (end - start) / 2 : INTO_LINE_SECONDS)
+    const seconds = frameTime(Math.round(middle * FPS), FPS)
+    opened.current = { id, kind, seconds }
     // Whoever watches is not torn away.
-    if (clock.playing) return
-    const { start, end } = selected
-    const seconds = start + (kind === 'cue' ? (end - start) / 2 : INTO_LINE_SECONDS)
-    clock.seek(frameTime(Math.round(seconds * FPS), FPS))
-  }, [clock, selected])
+    if (!clock.playing) clock.seek(seconds)
+  }, [clock, selected, isPicked])
 }
 
 /** Changes while the video plays, past React. */

@@ -41,7 +41,7 @@ export function PropertyRow(props: { row: PanelRow; name: string | null; control
         <Button
           variant="ghost"
           data-ui-id={`prop-add-${row.key}`}
-          aria-label={t.addToChat}
+          aria-label={`${t.addToChat}: ${name ?? property}`}
           title={t.addToChat}
           onClick={() => addChip(chip)}
           className="size-6 rounded p-0 opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"

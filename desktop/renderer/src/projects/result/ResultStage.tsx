@@ -46,6 +46,7 @@ export function ResultStage(props: {
         part={found}
         model={model}
         selected={screen.line}
+        isPicked={screen.isPicked}
         made={made}
         drawingOf={screen.drawingOfLine}
         solo={screen.sample}

@@ -99,6 +99,8 @@ export function useResultScreen(project: Project) {
     /** The current style, and its current line. */
     view,
     line,
+    /** The member chose them. */
+    isPicked: picked !== null,
     /** Where each style shows in the video. */
     spansByStyle,
     marks,

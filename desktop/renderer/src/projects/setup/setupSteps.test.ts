@@ -89,10 +89,11 @@ test.each([
   { what: 'a refusal', hasResult: true, answer: refused, again: 'select', failure: 'credits' },
   { what: 'a stop', hasResult: true, answer: { status: 499, json: { code: 'cancelled' } }, failure: null },
 ])('where the screen stands after $what', async ({ hasResult, answer, again, failure }) => {
-  setProjects({ projects: [{ ...video, hasResult }] })
+  const project = { ...video, hasResult }
+  setProjects({ projects: [project] })
   core({ segments: async () => found(1), findSegments: async () => answer })
   await readFound('v')
-  await find(video, part, null)
+  await find(project, part, null)
   expect(getProjects().again.v).toBe(again)
   expect(setupOf('v').failure?.code ?? null).toBe(failure)
 })

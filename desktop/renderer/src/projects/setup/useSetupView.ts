@@ -58,6 +58,8 @@ export function useSetupView(project: Project, work: Work | null): SetupView {
   const [range, setRange] = useState<Part | null>(() => readPart(id) ?? null)
   const film = useFilmClockState(useFilmClock(30))
 
+  const isIdle = local.step === undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a step that a page before this one began ends unheard
   useEffect(() => {
     let live = true
     void readFound(id).then(saved => {
@@ -67,7 +69,7 @@ export function useSetupView(project: Project, work: Work | null): SetupView {
     return () => {
       live = false
     }
-  }, [id])
+  }, [id, isIdle])
 
   useEffect(() => {
     const seconds = lastTime.get(id)
@@ -76,7 +78,7 @@ export function useSetupView(project: Project, work: Work | null): SetupView {
   }, [id, film])
 
   const stage = stageOf(work, again, found, picture)
-  const duration = Math.max(1, film.duration || project.duration || 0)
+  const duration = film.duration || project.duration || 1
   const part = range ?? { from: 0, to: duration }
   const segments = found?.segments ?? []
   const chosen = segments.filter(segment => kept[segment.id])
