@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { around, scanBudget, scanPlan, visualTokens } from './scanPlan'
+import { around, scanBudget, scanPlan, stillRuns, visualTokens } from './scanPlan'
 
 test.each([
   { width: 1920, height: 1080, seconds: 60, every: 0.2, expected: 300 },
@@ -25,4 +25,17 @@ test('the range is kept inside the video, but never shorter than half a second',
 test('the budget counts tiles of the scaled picture', () => {
   expect([visualTokens(768, 432), visualTokens(640, 360), visualTokens(9000, 9000)]).toEqual([448, 299, 4784])
   expect([scanBudget(768, 432), scanBudget(640, 360), scanBudget(100, 100)]).toEqual([334, 501, 600])
+})
+
+test('only the stills around the spans are taken; one pause that is short is no reason to start anew', () => {
+  const spans = [
+    { from: 900, to: 903 },
+    { from: 10.2, to: 11 },
+    { from: 20, to: 20.6 },
+    { from: 2000, to: 2001 },
+  ]
+  expect(stillRuns({ from: 10, to: 1000 }, spans)).toEqual([
+    { first: 0, last: 22 },
+    { first: 1779, last: 1787 },
+  ])
 })

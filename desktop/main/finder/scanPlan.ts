@@ -1,5 +1,5 @@
 import type { Span } from '../../bridge/found'
-import { SCAN_MAX_EDGE, STILL_MAX_EDGE, type VideoPart } from '../media/stills'
+import { SCAN_MAX_EDGE, STILL_EVERY, STILL_MAX_EDGE, type StillRun, type VideoPart } from '../media/stills'
 
 export const SCAN_EVERY = 0.2
 export const SCAN_TOKEN_BUDGET = 150_000
@@ -37,3 +37,23 @@ export const around = (part: Span, margin: number): Span => ({
   from: Math.max(0, part.from - margin),
   to: part.to + margin,
 })
+
+/** Starting anew further on in a video takes as long as this many stills. */
+const FEW_STILLS = 40
+
+/** Which stills of the part show the spans, with one more on each side. */
+export function stillRuns(part: Span, spans: Span[]): StillRun[] {
+  const last = Math.floor((part.to - part.from) / STILL_EVERY)
+  const runs: StillRun[] = []
+  for (const { from, to } of spans.toSorted((a, b) => a.from - b.from)) {
+    const run = {
+      first: Math.max(0, Math.ceil((from - part.from) / STILL_EVERY - 1)),
+      last: Math.min(last, Math.floor((to - part.from) / STILL_EVERY + 1)),
+    }
+    const before = runs.at(-1)
+    if (run.first > run.last) continue
+    if (before && run.first - before.last <= FEW_STILLS) before.last = Math.max(before.last, run.last)
+    else runs.push(run)
+  }
+  return runs
+}

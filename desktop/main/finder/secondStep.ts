@@ -21,7 +21,7 @@ import { extractFrames, STILL_EVERY, type VideoStill } from '../media/stills'
 import type { FinderRuns, FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
 import { localResult } from './localResult'
-import { around } from './scanPlan'
+import { around, stillRuns } from './scanPlan'
 
 const SPEECH_MARGIN = 3
 
@@ -145,15 +145,13 @@ export function createSecondStep(
   ): Promise<VideoStill[]> {
     send('frames', 0)
     begin('stills')
-    const taken = part ? around(part, STILL_EVERY) : undefined
-    const seconds = taken ? Math.min(taken.to, facts.duration) - taken.from : facts.duration
-    // A whole hour takes minutes.
-    const onCount = (count: number) =>
-      send('frames', Math.min(1, (count * STILL_EVERY) / Math.max(1, seconds)))
+    const whole = { from: 0, to: facts.duration }
+    const { from, to } = part ? around(part, STILL_EVERY) : whole
+    const runs = stillRuns({ from, to: Math.min(to, facts.duration) }, spans)
+    const expected = runs.reduce((sum, { first, last }) => sum + last - first + 1, 0)
+    const onCount = (count: number) => send('frames', Math.min(1, count / expected))
     const framesDir = join(folder, 'frames')
-    const stills = await onVideo(video, file =>
-      extractFrames(file, framesDir, STILL_EVERY, signal, taken, onCount),
-    )
+    const stills = await onVideo(video, file => extractFrames(file, framesDir, from, runs, signal, onCount))
     log(`${stills.length} stills`)
     return stills.filter(({ t }) =>
       spans.some(({ from, to }) => from - STILL_EVERY <= t && t <= to + STILL_EVERY),

@@ -277,7 +277,7 @@ test('the second step without a first one looks at the whole video; a silent one
   expect(await choose()).toEqual({ status: 422, json: { code: 'no-frames' } })
   expect(report()).toMatchObject({ state: 'failed', stuck: { step: 'open', text: 'no-frames' } })
   expect(await choose([title(1, 2)])).toMatchObject({ status: 200 })
-  expect(readdirSync(join(userDataDir, 'work/p1/frames'))).toHaveLength(8)
+  expect(readdirSync(join(userDataDir, 'work/p1/frames'))).toHaveLength(5)
   expect(asked('result')[0]!.body!.result).toMatchObject({
     lines: [],
     lineStyles: {},

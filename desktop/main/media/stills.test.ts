@@ -26,11 +26,20 @@ const clock = (seconds: number, rate: string) => [
 const secondsOf = async (file: string) => (await sharp(file).greyscale().stats()).channels[0]!.mean / 20
 
 test.each(['12', '25', '30000/1001', '60'])(
-  'at %s frames a second a part gives the same stills',
+  'at %s frames a second a part gives the same stills, under the same numbers',
   async rate => {
     const video = await make('clock.mp4', ...clock(5, rate), '-pix_fmt', 'yuvj420p')
-    const stills = await extractFrames(video, join(dir, 'a%20d', "it's"), 0.5, undefined, { from: 2, to: 4 })
-    expect(stills.map(still => still.t)).toEqual([2, 2.5, 3, 3.5])
+    const runs = [
+      { first: 1, last: 3 },
+      { first: 6, last: 6 },
+    ]
+    const stills = await extractFrames(video, join(dir, 'a%20d', "it's"), 1, runs)
+    expect(stills.map(({ i, t }) => [i, t])).toEqual([
+      [1, 1.5],
+      [2, 2],
+      [3, 2.5],
+      [6, 4],
+    ])
     for (const still of stills) expect(await secondsOf(still.file)).toBeCloseTo(still.t, 0)
   },
 )
@@ -52,8 +61,10 @@ test('a cancelled extraction leaves nothing to the next one', async () => {
   const video = await make('long.mp4', '-f', 'lavfi', '-i', 'testsrc2=d=20:s=320x180:r=30')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 60)
-  await expect(extractFrames(video, folder, 0.04, stop.signal)).rejects.toThrow('cancelled')
-  expect(await extractFrames(video, folder, 10)).toHaveLength(2)
+  await expect(extractFrames(video, folder, 0, [{ first: 0, last: 40 }], stop.signal)).rejects.toThrow(
+    'cancelled',
+  )
+  expect(await extractFrames(video, folder, 0, [{ first: 0, last: 1 }])).toHaveLength(2)
   expect(readdirSync(folder)).toHaveLength(2)
 })
 

@@ -14,6 +14,8 @@ export type VideoStill = {
   file: string
 }
 export type VideoPart = { from: number; to: number }
+/** Numbers of stills that follow each other, both ends included. */
+export type StillRun = { first: number; last: number }
 
 export const STILL_EVERY = 0.5
 export const STILL_MAX_EDGE = 2576
@@ -27,7 +29,9 @@ const AS_JPEG = 'scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p'
 type OnCount = (count: number) => void
 type Extraction = {
   every: number
-  part?: VideoPart
+  part: VideoPart
+  /** The number of the first still. */
+  first: number
   maxEdge: number
   quality: number
   signal?: AbortSignal
@@ -35,20 +39,31 @@ type Extraction = {
 }
 
 /**
- * Empties the folder first. Still k shows the video at k times the step, counted from the part's start.
+ * Empties the folder first. Still k shows the video at k times the step, counted from `from`.
  * `onCount` hears how many are there while they come.
  */
-export const extractFrames = (
+export async function extractFrames(
   file: string,
   folder: string,
-  every = STILL_EVERY,
+  from: number,
+  runs: StillRun[],
   signal?: AbortSignal,
-  part?: VideoPart,
   onCount?: OnCount,
-) => extract(file, folder, { every, part, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal, onCount })
+): Promise<VideoStill[]> {
+  const how = { every: STILL_EVERY, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal, onCount }
+  const timeOf = (still: number) => from + still * STILL_EVERY
+  await emptyFolder(folder)
+  const stills: VideoStill[] = []
+  for (const { first, last } of runs) {
+    // Half a step more, so that no rounding of frame times adds or takes away one.
+    const part = { from: timeOf(first), to: timeOf(last + 0.5) }
+    stills.push(...(await extract(file, folder, { ...how, part, first })))
+  }
+  return stills
+}
 
-/** As `extractFrames`, with small stills. */
-export const extractScan = (
+/** As `extractFrames`, with small stills of the whole part. */
+export async function extractScan(
   file: string,
   folder: string,
   from: number,
@@ -56,15 +71,19 @@ export const extractScan = (
   every: number,
   signal: AbortSignal | undefined,
   onCount: OnCount,
-) => {
+) {
+  await emptyFolder(folder)
   const small = { maxEdge: SCAN_MAX_EDGE, quality: SCAN_QUALITY }
-  return extract(file, folder, { every, part: { from, to }, ...small, signal, onCount })
+  return extract(file, folder, { every, part: { from, to }, first: 0, ...small, signal, onCount })
+}
+
+async function emptyFolder(folder: string) {
+  await rm(folder, { recursive: true, force: true })
+  await mkdir(folder, { recursive: true })
 }
 
 async function extract(file: string, folder: string, how: Extraction): Promise<VideoStill[]> {
-  const { every, part, maxEdge, quality, signal, onCount } = how
-  await rm(folder, { recursive: true, force: true })
-  await mkdir(folder, { recursive: true })
+  const { every, part, first, maxEdge, quality, signal, onCount } = how
   const filters = [
     // Screen recordings hold no frames while nothing moves: without this the stills after such a stretch would
     // count as taken in it.
@@ -74,20 +93,20 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
     AS_JPEG,
   ]
   const stream = pictureStream(await probe(file, signal))
-  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
+  const numbers = ['-start_number', String(first + 1)]
+  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), ...numbers, '%05d.jpg']
   const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), ...stream]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
   const stopCounting = onCount && countStills(folder, onCount)
   await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder }).finally(stopCounting)
-  const from = part?.from ?? 0
   const names = await stillNames(folder)
   onCount?.(names.length)
-  return names.map((name, i) => ({
-    i,
-    t: Math.round((from + i * every) * 100) / 100,
-    file: join(folder, name),
-  }))
+  return names.flatMap(name => {
+    const i = Number.parseInt(name) - 1
+    if (i < first) return []
+    return [{ i, t: Math.round((part.from + (i - first) * every) * 100) / 100, file: join(folder, name) }]
+  })
 }
 
 function countStills(folder: string, onCount: OnCount) {

@@ -63,6 +63,7 @@ export const projectNameOf = (file: string) => basename(file, extname(file))
 // Beside the video's own name it could be too long for the disk.
 const PART_NAME = '.video.part'
 const COPIES = 2
+const READS = 4
 const COPY_AGAIN_MS = 60_000
 
 export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'> & {
@@ -198,7 +199,8 @@ export function createImport(deps: ImportDeps) {
     for (const [id, entry] of entries) if (entry.copying) void copyIn(id)
   }
 
-  async function importFile(hub: Hub, { file, folder }: Source, isPicture: boolean): Promise<string> {
+  /** Answers what makes a project of the file: that happens in the order in which the files were given. */
+  async function readFile({ file, folder }: Source, isPicture: boolean): Promise<(hub: Hub) => string> {
     const scratch = store.workDir(`import-${randomUUID()}`)
     const poster = join(scratch, 'poster.jpg')
     mkdirSync(scratch, { recursive: true })
@@ -208,11 +210,18 @@ export function createImport(deps: ImportDeps) {
         : deps.takePoster(file, poster).catch(orReport('Taking the poster of a video', undefined))
       const facts = await deps.probe(file).finally(() => posterTaken)
       const duration = isPicture ? 0 : facts.duration
-      const id = addFolder(hub, projectNameOf(file), folder, file, { ...facts, duration })
-      if (existsSync(poster)) keepPoster(scratch, poster, store.workDir(id))
-      return id
-    } finally {
+      return hub => {
+        try {
+          const id = addFolder(hub, projectNameOf(file), folder, file, { ...facts, duration })
+          if (existsSync(poster)) keepPoster(scratch, poster, store.workDir(id))
+          return id
+        } finally {
+          rmSync(scratch, { recursive: true, force: true })
+        }
+      }
+    } catch (error) {
       rmSync(scratch, { recursive: true, force: true })
+      throw error
     }
   }
 
@@ -223,9 +232,18 @@ export function createImport(deps: ImportDeps) {
 
   async function importPaths(hub: Hub, paths: string[], isPictures: boolean): Promise<ImportAnswer> {
     const answer: ImportAnswer = { added: [], skipped: [] }
-    for (const source of sourcesIn(paths, isPictures ? PICTURE_FILE : VIDEO)) {
+    const inReadSlot = slots(READS)
+    const reading = sourcesIn(paths, isPictures ? PICTURE_FILE : VIDEO).map(source => ({
+      source,
+      // The error waits for its turn.
+      read: inReadSlot(() => readFile(source, isPictures)).catch((error: unknown) => () => {
+        throw error
+      }),
+    }))
+    for (const { source, read } of reading) {
       try {
-        answer.added.push({ id: await importFile(hub, source, isPictures) })
+        const addTo = await read
+        answer.added.push({ id: addTo(hub) })
         onChange()
       } catch (error) {
         report('Importing a file', error)

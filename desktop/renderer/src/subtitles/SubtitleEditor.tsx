@@ -1,6 +1,8 @@
+import { LoaderCircle } from 'lucide-react'
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
+import type { Cue } from '../../../../shared/effectFormat'
 import { lineAt, type SubtitleLine, srtTime } from '../../../../shared/subtitles'
 import type { ExportKind } from '../../../bridge/exports'
 import type { SubtitlesImport } from '../../../bridge/subtitles'
@@ -38,6 +40,9 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
   const [now, setNow] = useState({ index: 0, inside: false })
   const [refusal, setRefusal] = useState<ImportError | null>(null)
   const exporting = useActiveExport(effectId, SUBTITLE_EXPORT)
+  /** The lines are on their way to the queue. */
+  const [sending, setSending] = useState(false)
+  const working = sending || exporting !== null
 
   const sample = cues.find(cue => cue.class === cls)
   const ratio = canvasRatio(template, cls)
@@ -66,7 +71,17 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
     if (answer.ok) toast.success(srt.imported(answer.lines))
   }
   async function exportAll() {
-    if (!sample || exporting) return
+    if (!sample || working) return
+    setSending(true)
+    try {
+      // Thousands of lines take a while, in which the page stands still: the button shows it first.
+      await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+      await sendAll(sample)
+    } finally {
+      setSending(false)
+    }
+  }
+  async function sendAll(sample: Cue) {
     const fitted = lines.map(one => ({ cue: cueOf(sample, one), at: one.start }))
     const answer = await bridge().galleryExportSubtitles(effectId, fitted, name ?? 'standard')
     if (!answer.ok) toast.error(t.exportFailed + answer.error)
@@ -117,7 +132,7 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
               variant="outline"
               size="sm"
               data-ui-id="gallery-subtitles-import"
-              disabled={exporting !== null}
+              disabled={working}
               onClick={() => void importFile()}
             >
               {srt.importFile}
@@ -127,7 +142,7 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
                 variant="outline"
                 size="sm"
                 data-ui-id="gallery-subtitles-standard"
-                disabled={exporting !== null}
+                disabled={working}
                 onClick={() => void resetSubtitles()}
               >
                 {srt.useStandard}
@@ -137,9 +152,10 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
               variant="brand"
               size="sm"
               data-ui-id="gallery-subtitles-export"
-              disabled={!sample || exporting !== null}
+              disabled={!sample || working}
               onClick={() => void exportAll()}
             >
+              {sending && !exporting && <LoaderCircle className="animate-spin" />}
               <ExportLabel exporting={exporting} idle={srt.exportAll} />
             </Button>
             {exporting && (
@@ -187,6 +203,7 @@ function Lines(props: {
 }) {
   const { lines, now, onSeek } = props
   const list = useRef<HTMLDivElement>(null)
+  const blocks = useMemo(() => blocksOf(lines), [lines])
   const newestOnSeek = useRef(onSeek)
   useLayoutEffect(() => {
     newestOnSeek.current = onSeek
@@ -195,12 +212,11 @@ function Lines(props: {
 
   useEffect(() => {
     const box = list.current!
-    const row = box.children[now.index]
-    if (!(row instanceof HTMLElement)) return
-    const top = row.offsetTop - box.scrollTop
-    if (top < 0 || top + row.offsetHeight > box.clientHeight) {
-      box.scrollTop = row.offsetTop - box.clientHeight / 3
-    }
+    const row = box.children[Math.floor(now.index / BLOCK)]?.children[now.index % BLOCK]
+    if (!row) return
+    const { top, height } = row.getBoundingClientRect()
+    const inBox = top - box.getBoundingClientRect().top
+    if (inBox < 0 || inBox + height > box.clientHeight) box.scrollTop += inBox - box.clientHeight / 3
   }, [now.index])
 
   return (
@@ -209,12 +225,49 @@ function Lines(props: {
       data-ui-id="gallery-subtitles-lines"
       className="relative max-h-80 overflow-y-auto rounded-lg border p-1"
     >
-      {lines.map((line, index) => (
-        <LineRow key={line.index} line={line} current={now.inside && index === now.index} onSeek={seek} />
-      ))}
+      {blocks.map((block, index) => {
+        const current = now.index - index * BLOCK
+        return (
+          <LineBlock
+            key={index}
+            lines={block}
+            current={now.inside && current >= 0 && current < BLOCK ? current : null}
+            onSeek={seek}
+          />
+        )
+      })}
     </div>
   )
 }
+
+/**
+ * A film has thousands of lines, and in every frame the browser looks anew at each piece that it may leave undrawn. So
+ * those pieces are many lines long.
+ */
+const BLOCK = 100
+/** Of a line of one row. */
+const ROW_REM = 3
+
+const blocksOf = (lines: readonly SubtitleLine[]) =>
+  Array.from({ length: Math.ceil(lines.length / BLOCK) }, (_, index) =>
+    lines.slice(index * BLOCK, (index + 1) * BLOCK),
+  )
+
+const LineBlock = memo(function LineBlock(props: {
+  lines: readonly SubtitleLine[]
+  /** Which of them is spoken now. */
+  current: number | null
+  onSeek: (time: number) => void
+}) {
+  const { lines, current, onSeek } = props
+  return (
+    <div style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${lines.length * ROW_REM}rem` }}>
+      {lines.map((line, index) => (
+        <LineRow key={line.index} line={line} current={index === current} onSeek={onSeek} />
+      ))}
+    </div>
+  )
+})
 
 const LineRow = memo(function LineRow(props: {
   line: SubtitleLine
@@ -227,7 +280,6 @@ const LineRow = memo(function LineRow(props: {
       type="button"
       aria-current={current || undefined}
       onClick={() => onSeek(line.start + 0.001)}
-      style={{ contentVisibility: 'auto', containIntrinsicSize: 'auto 3.75rem' }}
       className={cn(
         'block w-full rounded-md px-2 py-1.5 text-left outline-none hover:bg-foreground/5',
         'focus-visible:ring-2 focus-visible:ring-ring/50 focus-visible:ring-inset',
