@@ -115,12 +115,26 @@ type Said = {
   needs: string[]
 }
 
+// Recognised speech has neither figures nor question marks: numbers are words there, and a question shows in how it
+// begins.
+const NUMBER_WORDS =
+  '(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|fifteen|twenty|thirty|forty|fifty|hundred|thousand|million)'
+const SPOKEN_MONEY = new RegExp(`(?:${NUMBER_WORDS}[ -]?)+(?:dollars?|euros?|pounds?|bucks|cents)\\b`, 'i')
+const SPOKEN_NUMBER = new RegExp(
+  `(?:\\b${NUMBER_WORDS}[ -]?)+(?:percent|times|minutes?|hours?|days?|weeks?|months?|years?|people|steps?)\\b`,
+  'i',
+)
+const SPOKEN_QUESTION =
+  /^(?:(?:so|and|but) )?(?:how|what|why|who|when|where|which|do you|did you|have you|are you|can you)\b|^(?:为什么|怎么|什么|谁|哪|你知道)/i
+
 function saidIn(text: string): Said | undefined {
-  const money = /[$€£¥]\s?\d[\d.,]*|\d[\d.,]*\s?(元|块|美元|dollars?|euros?|bucks)/i.exec(text)
+  const money =
+    /[$€£¥]\s?\d[\d.,]*|\d[\d.,]*\s?(元|块|美元|dollars?|euros?|bucks)/i.exec(text) ?? SPOKEN_MONEY.exec(text)
   if (money) return { about: 'money', words: money[0], needs: ['金额数字', '数字'] }
-  const number = /\d[\d.,]*\s?[%％]?|百分之[一二三四五六七八九十百]+/.exec(text)
+  const number = /\d[\d.,]*\s?[%％]?|百分之[一二三四五六七八九十百]+/.exec(text) ?? SPOKEN_NUMBER.exec(text)
   if (number) return { about: 'number', words: number[0].trim(), needs: ['数字', '滚动数字'] }
-  if (/[?？]\s*$|(吗|呢)$/.test(text)) return { about: 'question', words: '', needs: ['提问'] }
+  if (/[?？]\s*$|(吗|呢)$/.test(text) || SPOKEN_QUESTION.test(text))
+    return { about: 'question', words: '', needs: ['提问'] }
   if (/\b(subscribe|follow|click|link below|sign up|buy now)\b|关注|点赞|订阅|下单|链接/i.test(text)) {
     return { about: 'call', words: '', needs: ['号召行动', '关键词强调'] }
   }

@@ -10,7 +10,8 @@ import { startDevserver } from '../devserver/start'
 import type { Cue } from '../shared/effectFormat'
 import { buildAll, repoDir } from './build'
 import { type DrivenApp, freshHome, startApp } from './drive'
-import { drawPlainVideo, drawSampleVideo } from './sampleVideo'
+import { drawPlainVideo, drawSampleVideo, drawTalkVideo } from './sampleVideo'
+import { seedEffects } from './seedEffects'
 import { signedInEnvironment } from './signedIn'
 
 const MOST_MINUTES = 20
@@ -18,6 +19,8 @@ const MOST_MINUTES = 20
 const args = process.argv.slice(2)
 const videoArgument = args.find(arg => !arg.startsWith('--'))
 const hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+/** The road of a spoken video: its words become captions and effects. */
+const isTalk = args.includes('--talk')
 const isShown = hasScreen && !args.includes('--headless')
 
 let pictures = 0
@@ -46,11 +49,14 @@ async function demo(): Promise<void> {
   await step('Built', buildAll, built => built.join(', ') || 'nothing has changed')
   const server = await startDevserver({ port: 0, dataDir: join(home, 'server') })
   try {
-    const video = videoArgument ? resolve(videoArgument) : join(outDir, 'Pancakes.mp4')
-    if (!videoArgument) await step('Drew a video', () => drawSampleVideo(video))
+    const video = videoArgument
+      ? resolve(videoArgument)
+      : join(outDir, isTalk ? 'Breakfast.mp4' : 'Pancakes.mp4')
+    if (!videoArgument) await step('Drew a video', () => (isTalk ? drawTalkVideo : drawSampleVideo)(video))
     else if (!existsSync(video)) throw new Error(`There is no ${video}`)
+    if (isTalk) await step('Filled the collection of effects', () => seedEffects(server.address, () => {}))
     app = await step('Started and signed in', () => startSignedIn(home, signedInEnvironment(server)))
-    await road(app, video, outDir)
+    await (isTalk ? talkRoad : road)(app, video, outDir)
     if (app.page.errors.length > 0) console.log(`\nThe page reported:\n${app.page.errors.join('\n')}`)
     console.log(`\nEverything is in ${relative(process.cwd(), outDir) || outDir}`)
   } finally {
@@ -72,17 +78,61 @@ async function startSignedIn(home: string, env: Record<string, string>): Promise
 
 const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
 
+/** What every road needs of the page. */
+function watching({ page }: DrivenApp, outDir: string) {
+  return {
+    picture: (name: string) => page.screenshot(join(outDir, `${++pictures} ${name}.png`)),
+    /** For work that takes as long as it takes. */
+    async until(code: string, what: string) {
+      const end = Date.now() + MOST_MINUTES * 60_000
+      while (!(await page.evaluate(code))) {
+        if (Date.now() > end) throw new Error(`Waited ${MOST_MINUTES} minutes for ${what}`)
+        await wait(250)
+      }
+    },
+  }
+}
+
+async function talkRoad(app: DrivenApp, video: string, outDir: string) {
+  const { page } = app
+  const { picture, until } = watching(app, outDir)
+  await step('Brought it in', async () => {
+    await page.click('hub-add')
+    await page.drop('project-import', [video])
+    await page.waitFor(has('run-add'), 'the project')
+  })
+  const lines = await step(
+    'Heard what is said and chose effects for it',
+    async () => {
+      await page.click('run-add')
+      await until(`${has('add-lines')} || ${has('run-failure')}`, 'the lines')
+      if (await page.evaluate(has('run-failure'))) throw new Error(await page.text('run-failure'))
+      return page.evaluate<string[], []>(
+        `[...document.querySelectorAll('[data-ui-id="add-lines"] li')].map(line => line.innerText.replace(/\\s+/g, ' '))`,
+      )
+    },
+    found => `\n          ${found.join('\n          ')}`,
+  )
+  await page.click(`[data-ui-id="add-lines"] li:nth-of-type(${Math.min(3, lines.length)}) button`)
+  await until(`${has('add-effect-overlay')} || ${has('add-preview')}`, 'a line over the video')
+  await wait(1500)
+  await picture('A line over the video')
+  await step('Exported the film', async () => {
+    await page.click('export-menu')
+    await page.click('export-mp4')
+    await until(has('export-note'), 'the film')
+    if (!(await page.evaluate(has('export-show')))) throw new Error(await page.text('export-note'))
+    await picture('Exported')
+  })
+  const path = await page.evaluate<string, []>(
+    `window.lumaquill.exportsList().then(tasks => tasks.find(task => task.path).path)`,
+  )
+  cpSync(path, join(outDir, basename(path)))
+}
+
 async function road(app: DrivenApp, video: string, outDir: string) {
   const { page } = app
-  const picture = (name: string) => page.screenshot(join(outDir, `${++pictures} ${name}.png`))
-  /** For work that takes as long as it takes. */
-  async function until(code: string, what: string) {
-    const end = Date.now() + MOST_MINUTES * 60_000
-    while (!(await page.evaluate(code))) {
-      if (Date.now() > end) throw new Error(`Waited ${MOST_MINUTES} minutes for ${what}`)
-      await wait(250)
-    }
-  }
+  const { picture, until } = watching(app, outDir)
   const titles = () =>
     page.evaluate(() =>
       Array.from(document.querySelectorAll<HTMLElement>('[data-ui-id="effect-pick"]'), card => card.title),

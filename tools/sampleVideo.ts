@@ -27,15 +27,36 @@ const SENTENCES = [
   'See you at the table!',
 ]
 
+/** A price, a question, a wish: lines that ask for more than a plain caption. */
+const TALK = [
+  'Hello, and welcome back to my kitchen.',
+  'How much is one good breakfast?',
+  'Mine costs 2 dollars, and it takes 5 minutes.',
+  'First the flour, then the milk.',
+  'It is the best breakfast in the world!',
+  'Follow me for the next one.',
+]
+
 type Spoken = { text: string; from: number; to: number }
 
 export async function drawSampleVideo(file: string) {
   const dir = mkdtempSync(join(tmpdir(), 'sample-video-'))
   try {
-    const { spoken, sound } = speak(dir)
+    const { spoken, sound } = speak(dir, SENTENCES)
     const layersAt = (seconds: number) =>
       [title(seconds), sticker(seconds), ...spoken.map(sentence => caption(sentence, seconds))].join('')
     await drawVideo(file, spoken.at(-1)!.to + 0.9, sound, layersAt)
+  } finally {
+    rmSync(dir, { recursive: true, force: true })
+  }
+}
+
+/** Somebody talks, and nothing is written on the picture yet. */
+export async function drawTalkVideo(file: string) {
+  const dir = mkdtempSync(join(tmpdir(), 'talk-video-'))
+  try {
+    const { spoken, sound } = speak(dir, TALK)
+    await drawVideo(file, spoken.at(-1)!.to + 0.9, sound, () => '')
   } finally {
     rmSync(dir, { recursive: true, force: true })
   }
@@ -99,13 +120,13 @@ const svg = (width: number, content: string) =>
 // Sound
 
 /** Says the sentences one after the other. An ffmpeg without a voice leaves them to be read. */
-function speak(dir: string): { spoken: Spoken[]; sound: string[] } {
+function speak(dir: string, sentences: readonly string[]): { spoken: Spoken[]; sound: string[] } {
   const filters = execFileSync(ffmpegPath(), ['-v', 'error', '-filters'], { encoding: 'utf8' })
   const hasVoice = /\bflite\b/.test(filters)
   const spoken: Spoken[] = []
   const inputs: string[] = []
   let from = 0.5
-  for (const [index, text] of SENTENCES.entries()) {
+  for (const [index, text] of sentences.entries()) {
     let seconds = text.length * 0.062
     if (hasVoice) {
       const file = join(dir, `${index}.raw`)

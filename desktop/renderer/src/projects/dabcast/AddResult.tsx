@@ -1,56 +1,144 @@
-// A video with its spoken lines and the effect that was chosen for each. It stands here until effects can be drawn
-// over the video and changed.
-import { useEffect, useMemo, useState } from 'react'
+// A spoken video with its lines drawn over it, each in the style that was chosen for what it says.
+import { ChevronDown, MessageSquarePlus } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
 import type { ResultLine } from '../../../../bridge/videoResult'
-import { metaOf, styleOf, useLibrary } from '../../effects/styleLibrary'
-import { clockTenths } from '../../lib/times'
+import { addChip } from '../../chat/boxes'
+import { Button } from '../../components/ui/button'
+import { Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { Segmented } from '../../components/ui/segmented'
+import { type LibraryEntry, metaOf, rankRegulars, setOf, useLibrary } from '../../effects/styleLibrary'
+import { usePacks } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
 import { VideoPlayer } from '../../player/VideoPlayer'
+import { useStore } from '../../state/appState'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
 import { useProjectLocal } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
-import { knownResult, readResult } from '../result/readResult'
+import { knownResult, readResult, rememberChoices } from '../result/readResult'
 import { StageAndPanel } from '../stage/StageAndPanel'
-
-type AddHubResult = {
-  lines: ResultLine[]
-  regular: string | null
-  flowers: Record<string, { element: string } | undefined>
-}
-type Shown = { result: AddHubResult | null; choices: unknown }
+import {
+  type Choices,
+  choicesMade,
+  choicesOf,
+  choicesWaiting,
+  saveChoices,
+  useChoicesTrouble,
+} from './choices'
+import { type AddHubResult, drawnLines } from './drawnLines'
+import { ExportBar } from './ExportBar'
+import { LineOverVideo } from './LineOverVideo'
+import { LineRow } from './LineRow'
+import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
+import { SubtitleFontPicker } from './SubtitleFontPicker'
+import { useSubtitleFont } from './subtitleFont'
 
 export function AddResult({ project }: { project: Project }) {
+  const library = useLibrary()
+  const { result, choices, change } = useAnswer(project)
+  if (!result || !library) return <div data-ui-id="add-result" className="flex-1" />
+  return <Lines project={project} result={result} choices={choices} library={library} onChange={change} />
+}
+
+/** What was found, and what the member has made of it. */
+function useAnswer(project: Project) {
+  const { id } = project
+  const [known] = useState(() => knownResult<AddHubResult>(project))
+  const [result, setResult] = useState(known?.result ?? null)
+  const [choices, setChoices] = useState<Choices>(() => choicesOf(known?.choices))
+  const newest = useRef(choices)
+  newest.current = choices
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a project without news is not read again
+  useEffect(() => {
+    const made = choicesMade(id)
+    return readResult<AddHubResult>(project, answer => {
+      setResult(answer.result)
+      // An answer that left before the last choice, or while it is on its way, knows nothing of it.
+      if (choicesWaiting(id) || choicesMade(id) !== made) rememberChoices(id, newest.current)
+      else setChoices(choicesOf(answer.choices))
+    })
+  }, [id, project.updatedAt])
+  const change = useCallback(
+    (by: (before: Choices) => Choices) => {
+      newest.current = by(newest.current)
+      setChoices(newest.current)
+      saveChoices(id, newest.current)
+    },
+    [id],
+  )
+  return { result, choices, change }
+}
+
+type Filter = 'all' | 'flower' | 'regular'
+
+function Lines(props: {
+  project: Project
+  result: AddHubResult
+  choices: Choices
+  library: LibraryEntry[]
+  onChange: (by: (before: Choices) => Choices) => void
+}) {
+  const { project, result, choices, library, onChange } = props
   const { id } = project
   const t = useStrings()
+  const offline = useStore(state => state.offline)
   const { here = false, size } = useProjectLocal(id)
-  const [clock, setClock] = useState<FilmClock | null>(null)
-  const [answer, setAnswer] = useState<Shown | null>(() => knownResult<AddHubResult>(project))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a project without news is not read again
-  useEffect(() => readResult<AddHubResult>(project, setAnswer), [id, project.updatedAt])
-  const library = useLibrary()
-  const rows = useMemo(() => {
-    const { result, choices } = answer ?? {}
-    if (!result) return []
-    const { lines = {} } = (choices ?? {}) as { lines?: Record<string, string | null> }
-    return result.lines.map(line => {
-      const element = styleOf(result, { lines }, line.id) ?? result.regular
-      return { line, effect: element && library ? metaOf(library, element)?.title : undefined }
-    })
-  }, [answer, library])
+  const trouble = useChoicesTrouble(id)
+  const drawn = useMemo(() => drawnLines(result, choices, library), [result, choices, library])
+  const { packs, failures, installed } = usePacks(drawn.usedPacks)
+  const font = useSubtitleFont(id, result.language === 'zh' ? 'zh' : 'en')
+  const clock = useRef<FilmClock | null>(null)
+  const [current, setCurrent] = useState(-1)
+  const [filter, setFilter] = useState<Filter>('all')
+  const regularSet = setOf(library, drawn.regular)
+
+  const { lines } = result
+  const onTime = useCallback(
+    (seconds: number) => setCurrent(lines.findIndex(({ start, end }) => start <= seconds && seconds < end)),
+    [lines],
+  )
+  const play = useCallback(({ start }: ResultLine) => {
+    clock.current?.seek(start + 0.05)
+    void clock.current?.play()
+  }, [])
+  const setStyle = useCallback(
+    (line: string, style: string | null) =>
+      onChange(before => ({ ...before, lines: { ...before.lines, [line]: style } })),
+    [onChange],
+  )
+  const styled = lines.filter(line => drawn.styleOf(line.id) !== null)
+  const counts = { all: lines.length, flower: styled.length, regular: lines.length - styled.length }
+  const shown = lines.filter(
+    line => filter === 'all' || (filter === 'flower') === (drawn.styleOf(line.id) !== null),
+  )
+  const line = lines[current]
 
   return (
     <div data-ui-id="add-result" className="flex min-h-0 flex-1">
       <StageAndPanel
         stage={
-          <div className="h-[58vh] @min-[520px]:h-full">
+          <div data-layout="player" className="h-[58vh] @min-[520px]:h-full">
             {here ? (
               <VideoPlayer
                 src={mediaUrl(id)}
                 poster={posterUrl(id)}
                 size={size}
-                uiId="project-video"
-                clockRef={setClock}
+                uiId="add-video"
+                onTime={onTime}
+                clockRef={given => {
+                  clock.current = given
+                }}
+                overlay={
+                  line && (
+                    <LineOverVideo
+                      line={line}
+                      drawn={drawn}
+                      packs={packs}
+                      failures={failures}
+                      css={font.css}
+                    />
+                  )
+                }
               />
             ) : (
               <p className="flex h-full items-center justify-center text-muted-foreground">{t.notHere}</p>
@@ -58,29 +146,136 @@ export function AddResult({ project }: { project: Project }) {
           </div>
         }
         panel={
-          <div className="px-2.5 py-4">
-            <h2 className="px-1.5 pb-2 font-medium text-muted-foreground text-xs">{t.fx.allText}</h2>
-            {rows.map(({ line, effect }) => (
-              <button
-                key={line.id}
-                type="button"
-                data-ui-id={`text-${line.id}`}
-                onClick={() => clock?.playRange(line.start, line.end)}
-                className={
-                  'flex w-full items-baseline gap-2 rounded-md px-1.5 py-1.5 text-left outline-none hover:bg-foreground/4 ' +
-                  '[contain-intrinsic-height:48px] [content-visibility:auto] focus-visible:ring-[3px] focus-visible:ring-ring/50'
-                }
-              >
-                <span className="min-w-0 flex-1">
-                  <span className="wrap-anywhere block">{line.text}</span>
-                  <span className="block truncate text-muted-foreground text-xs">{effect}</span>
-                </span>
-                <span className="text-muted-foreground text-xs tabular-nums">{clockTenths(line.start)}</span>
-              </button>
-            ))}
+          <div data-layout="lines" className="flex flex-col gap-4 p-4">
+            {library.length === 0 && !offline && <p className="text-warning">{t.emptyLibrary}</p>}
+            <ExportBar
+              project={project}
+              result={result}
+              drawn={drawn}
+              packs={packs}
+              installed={installed}
+              isHere={here}
+            />
+            <section className="flex flex-col gap-2.5">
+              <div className="flex items-center justify-between">
+                <h2 className="font-medium">{t.regularDefault}</h2>
+                <Button
+                  variant="ghost"
+                  size="icon-xs"
+                  aria-label={`${t.addToChat}: ${t.regularDefault}`}
+                  title={t.addToChat}
+                  onClick={() => addChip({ kind: 'regular', id: 'regular', label: t.regularDefault })}
+                >
+                  <MessageSquarePlus />
+                </Button>
+              </div>
+              <RegularPicker
+                library={library}
+                chosen={drawn.regular}
+                videoTags={result.videoTags}
+                onChoose={regular => onChange(before => ({ ...before, regular }))}
+              />
+              <SubtitleFontPicker font={font} />
+            </section>
+            <Segmented
+              size="sm"
+              uiId="filter"
+              label={t.filterLabel}
+              value={filter}
+              onChange={setFilter}
+              options={[
+                { id: 'all', label: t.filterAll, detail: counts.all },
+                { id: 'flower', label: t.filterFlower, detail: counts.flower },
+                { id: 'regular', label: t.filterRegular, detail: counts.regular },
+              ]}
+            />
+            {trouble && (
+              <p data-ui-id="choices-unsaved" role="status" className="text-warning text-xs">
+                {t.choicesUnsaved[trouble]}
+              </p>
+            )}
+            <div data-ui-id="add-lines" className="-mx-1.5">
+              {blocksOf(shown).map(block => (
+                // Many lines at once are passed over while they are out of sight.
+                <ul
+                  key={block[0]!.id}
+                  className="[contain-intrinsic-height:auto_4000px] [content-visibility:auto]"
+                >
+                  {block.map(one => (
+                    <LineRow
+                      key={one.id}
+                      line={one}
+                      style={drawn.styleOf(one.id)}
+                      pick={result.flowers[one.id]}
+                      library={library}
+                      regularSet={regularSet}
+                      isCurrent={one === line}
+                      onPlay={play}
+                      onStyle={setStyle}
+                    />
+                  ))}
+                </ul>
+              ))}
+            </div>
           </div>
         }
       />
     </div>
+  )
+}
+
+const BLOCK = 100
+const blocksOf = <Item,>(items: readonly Item[]) =>
+  Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, index) =>
+    items.slice(index * BLOCK, (index + 1) * BLOCK),
+  )
+
+function RegularPicker(props: {
+  library: LibraryEntry[]
+  chosen: string | null
+  videoTags: string[]
+  onChoose: (id: string) => void
+}) {
+  const { library, chosen, videoTags, onChoose } = props
+  const t = useStrings()
+  const words = useClassWords()
+  const regulars = useMemo(() => rankRegulars(videoTags, library), [videoTags, library])
+  const meta = chosen ? metaOf(library, chosen) : null
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <button
+          type="button"
+          data-ui-id="regular-style"
+          className="flex items-center gap-2.5 rounded-lg border bg-card px-2.5 py-2 text-left shadow-xs outline-none hover:bg-accent focus-visible:ring-[3px] focus-visible:ring-ring/50"
+        >
+          <ElementThumb library={library} id={chosen} className="h-7 w-10" />
+          <span className="min-w-0 flex-1">
+            <span className="block truncate">{meta ? words.title(meta) : (chosen ?? t.pickRegular)}</span>
+            {meta && (
+              <span className="block truncate text-muted-foreground text-xs">{words.source(meta)}</span>
+            )}
+          </span>
+          <ChevronDown className="size-4 shrink-0 opacity-60" />
+        </button>
+      </PopoverTrigger>
+      <PopoverContent
+        data-ui-id="regular-picker"
+        align="start"
+        className="max-h-96 w-80 overflow-y-auto p-1.5"
+      >
+        {regulars.map(({ id, meta: one, setTitle }) => (
+          <StyleOption
+            key={id}
+            uiId={`regular-option-${id}`}
+            thumb={<ElementThumb library={library} id={id} className="h-8 w-12" />}
+            title={words.title(one)}
+            detail={words.source({ effect: one.effect, setTitle })}
+            isChosen={id === chosen}
+            onPress={() => onChoose(id)}
+          />
+        ))}
+      </PopoverContent>
+    </Popover>
   )
 }

@@ -1,0 +1,132 @@
+// A spoken line with the style that it is drawn in.
+import { ChevronDown, MessageSquarePlus } from 'lucide-react'
+import { Fragment, memo, useState } from 'react'
+import { cn } from '../../../../../kits/cn'
+import { standardIn } from '../../../../../shared/vocabulary'
+import type { ResultLine } from '../../../../bridge/videoResult'
+import { addChip } from '../../chat/boxes'
+import { Button } from '../../components/ui/button'
+import { Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { type LibraryEntry, metaOf, rankLineEffects } from '../../effects/styleLibrary'
+import { clockTenths } from '../../lib/times'
+import { useLang } from '../../state/lang'
+import { useStrings } from '../../words/useStrings'
+import type { FlowerPick } from './drawnLines'
+import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
+
+const LABEL_CHARS = 24
+
+export type LineRowProps = {
+  line: ResultLine
+  /** Null is the regular caption. */
+  style: string | null
+  pick: FlowerPick | undefined
+  library: LibraryEntry[]
+  /** Styles of the same set as the regular captions come first. */
+  regularSet: string | null
+  isCurrent: boolean
+  onPlay: (line: ResultLine) => void
+  onStyle: (line: string, style: string | null) => void
+}
+
+export const LineRow = memo(function LineRow(props: LineRowProps) {
+  const { line, style, pick, library, isCurrent, onPlay } = props
+  const t = useStrings()
+  const words = useClassWords()
+  const [isOpen, setOpen] = useState(false)
+  const meta = style ? metaOf(library, style) : null
+  const time = clockTenths(line.start)
+  const chip = { kind: 'line' as const, id: line.id, label: `${time} ${line.text.slice(0, LABEL_CHARS)}` }
+  return (
+    <li
+      data-ui-id={`line-${line.id}`}
+      className={cn('group flex items-start gap-1.5 rounded-md px-1.5 py-1', isCurrent && 'bg-brand/8')}
+    >
+      <button
+        type="button"
+        onClick={() => onPlay(line)}
+        className="flex min-w-0 flex-1 items-baseline gap-2 rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
+      >
+        <span className="w-11 shrink-0 text-muted-foreground text-xs tabular-nums">{time}</span>
+        <span className="min-w-0">
+          <span className={cn('wrap-anywhere block', style && 'font-semibold')}>{line.text}</span>
+          {style && pick?.why && <span className="block text-muted-foreground text-xs">{pick.why}</span>}
+        </span>
+      </button>
+      <Button
+        variant="ghost"
+        size="icon-xs"
+        aria-label={`${t.addToChat}: ${chip.label}`}
+        title={t.addToChat}
+        onClick={() => addChip(chip)}
+        className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+      >
+        <MessageSquarePlus />
+      </Button>
+      <Popover open={isOpen} onOpenChange={setOpen}>
+        <PopoverTrigger asChild>
+          <Button
+            size="xs"
+            variant="ghost"
+            data-ui-id={`style-${line.id}`}
+            className={cn(
+              'max-w-32 bg-foreground/5 font-normal',
+              style &&
+                'bg-pink-500/12 text-pink-700 hover:bg-pink-500/20 hover:text-pink-700 dark:text-pink-300',
+            )}
+          >
+            <span className="truncate">{style ? (meta ? words.title(meta) : style) : t.filterRegular}</span>
+            <ChevronDown className="size-3 opacity-60" />
+          </Button>
+        </PopoverTrigger>
+        {isOpen && (
+          <PopoverContent
+            data-ui-id="style-picker"
+            align="end"
+            className="max-h-96 w-80 overflow-y-auto p-1.5"
+          >
+            <LineStyles {...props} />
+          </PopoverContent>
+        )}
+      </Popover>
+    </li>
+  )
+})
+
+/** Ranked only when somebody looks. */
+function LineStyles({ line, style, pick, library, regularSet, onStyle }: LineRowProps) {
+  const t = useStrings()
+  const lang = useLang()
+  const words = useClassWords()
+  const candidates = rankLineEffects(pick?.needs ?? [], library, regularSet)
+  const firstOther = candidates.findIndex(({ meta }) => meta.kind === 'other')
+  return (
+    <>
+      <StyleOption
+        uiId="style-option-regular"
+        title={t.backToRegular}
+        isChosen={style === null}
+        onPress={() => onStyle(line.id, null)}
+      />
+      {candidates.map(({ id, meta, setTitle, hits }, index) => (
+        <Fragment key={id}>
+          {index === firstOther && (
+            <h3 className="px-2 pt-2 pb-1 text-muted-foreground text-xs">{t.otherEffects}</h3>
+          )}
+          <StyleOption
+            uiId={`style-option-${id}`}
+            thumb={<ElementThumb library={library} id={id} className="h-8 w-12" />}
+            title={words.title(meta)}
+            detail={
+              hits.length > 0
+                ? `${t.why}: ${hits.map(word => standardIn(lang, word) ?? word).join(', ')}`
+                : words.source({ effect: meta.effect, setTitle })
+            }
+            isChosen={id === style}
+            onPress={() => onStyle(line.id, id)}
+          />
+        </Fragment>
+      ))}
+    </>
+  )
+}

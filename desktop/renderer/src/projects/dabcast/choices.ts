@@ -1,0 +1,63 @@
+// Which style draws each line, as far as the member has chosen. The page shows a choice at once; the server is told
+// behind it.
+import { isRecord } from '../../../../../shared/narrow'
+import { ApiError, api } from '../../state/api'
+import { createStore } from '../../state/createStore'
+import { onBack, onForgotten } from '../../state/member'
+import { rememberChoices } from '../result/readResult'
+import { type Latest, latest, type Sent } from './latest'
+
+export type Choices = {
+  /** Draws the regular captions; null is what the AI chose. */
+  regular: string | null
+  /** By line. Null is a regular caption; a line that is not here keeps what the AI chose. */
+  lines: Record<string, string | null>
+}
+export const choicesOf = (value: unknown): Choices => ({
+  regular: isRecord(value) && typeof value.regular === 'string' ? value.regular : null,
+  lines: isRecord(value) && isRecord(value.lines) ? (value.lines as Choices['lines']) : {},
+})
+
+const senders = new Map<string, Latest<Choices>>()
+const puts = new Map<string, number>()
+const store = createStore({ turn: 0 })
+onBack(() => {
+  for (const { flush } of senders.values()) flush()
+})
+onForgotten(() => {
+  senders.clear()
+  puts.clear()
+})
+
+async function send(id: string, choices: Choices): Promise<Sent> {
+  try {
+    await api('PATCH', `/api/projects/${encodeURIComponent(id)}/choices`, choices)
+    return 'saved'
+  } catch (error) {
+    return error instanceof ApiError && error.status >= 400 && error.status < 500 ? 'refused' : 'lost'
+  }
+}
+
+export function saveChoices(id: string, choices: Choices) {
+  rememberChoices(id, choices)
+  puts.set(id, choicesMade(id) + 1)
+  const sender =
+    senders.get(id) ??
+    latest<Choices>(
+      value => send(id, value),
+      () => store.set(({ turn }) => ({ turn: turn + 1 })),
+    )
+  senders.set(id, sender)
+  sender.put(choices)
+}
+
+/** How often the member has chosen: an answer that was asked for before the last time knows nothing of it. */
+export const choicesMade = (id: string) => puts.get(id) ?? 0
+export const choicesWaiting = (id: string) => senders.get(id)?.isWaiting() ?? false
+
+export function useChoicesTrouble(id: string): 'retrying' | 'refused' | null {
+  store.use()
+  const sender = senders.get(id)
+  if (!sender?.hasFailed()) return null
+  return sender.isWaiting() ? 'retrying' : 'refused'
+}
