@@ -78,8 +78,9 @@ function pageOf({ width, height, layers }: Scene, scale: number): string {
 /** Takes the page with one layer only, or with all. */
 async function shot(page: PageHandle, { width, height }: Size, only?: number): Promise<RgbaImage> {
   const shown = only === undefined ? 'true' : `index === ${only}`
+  // Not by visibility: noise is drawn by what is hidden too.
   await page.evaluate(
-    `document.querySelectorAll('svg').forEach((svg, index) => { svg.style.visibility = ${shown} ? '' : 'hidden' })`,
+    `document.querySelectorAll('svg').forEach((svg, index) => { svg.style.display = ${shown} ? '' : 'none' })`,
   )
   return page.shot(width, height)
 }

@@ -281,7 +281,7 @@ const bricks: Scene = {
   layers: [
     {
       svg: `<defs>${grain('stone', '.12', 1.6)}<pattern id="wall" width="160" height="120" patternUnits="userSpaceOnUse">
-          <rect width="160" height="120" fill="#c9bfb2"/><rect x="4" y="4" width="152" height="52" fill="#a3533b"/>
+          <rect width="160" height="120" fill="#7d6557"/><rect x="4" y="4" width="152" height="52" fill="#a3533b"/>
           <rect x="-76" y="64" width="152" height="52" fill="#98492f"/><rect x="84" y="64" width="152" height="52" fill="#98492f"/></pattern></defs>
         <rect width="1600" height="1200" fill="url(#wall)"/><rect width="1600" height="1200" filter="url(#stone1)" opacity=".45"/>
         <rect width="1600" height="1200" filter="url(#stone0)" opacity=".3"/>`,

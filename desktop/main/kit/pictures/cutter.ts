@@ -193,9 +193,29 @@ export function createCutter(
         return { area, alpha: largestOf(alpha, area), paint: null }
       }
       rough = inReach
-    } else rough = above(edge(picture, area, shape, clamp(off, 3, 40)), 0.5)
-    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6)), area)
+    } else rough = above(edge(picture, area, shape, clamp(off, 3, 40), othersIn(index)), 0.5)
+    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6), othersIn(index)), area)
     return { area, alpha, paint: null }
+  }
+
+  /** A bit for each solid element that lies on a pixel of the area, but for those that carry this one. */
+  function othersIn(index: number): Uint32Array | null {
+    const { rect, area } = shapes[index]!
+    const beside = shapes.filter(
+      ({ isSolid, element, rect: other }, k) =>
+        k !== index &&
+        isSolid &&
+        (element.outline?.length ?? 0) > 2 &&
+        meet(other, area) &&
+        !holds(other, rect),
+    )
+    if (beside.length === 0) return null
+    const others = new Uint32Array(area.w * area.h)
+    for (const [bit, { element }] of beside.slice(0, 32).entries()) {
+      const shape = inside(element.outline!, picture, area)
+      for (let at = 0; at < shape.length; at++) if (shape[at]) others[at]! |= 1 << bit
+    }
+    return others
   }
 
   /** The mask near the element's shape without the paint of others, and whether that is the mask itself. */

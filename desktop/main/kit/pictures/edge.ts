@@ -14,13 +14,20 @@ const ROUND = Array.from({ length: 16 }, (_, i) => [Math.cos((i * Math.PI) / 8),
 
 /**
  * Turns a hard shape, right in its middle and rough at its rim, into soft alpha. In a band round the rim each pixel
- * is explained as a mix of colours that surely lie inside and colours that surely lie outside.
+ * is explained as a mix of colours that surely lie inside and colours that surely lie outside. `others` holds a bit for each
+ * other thing that lies on a pixel: only where it lies too can its colour be what is seen behind the rim.
  */
-export function edge(picture: RgbaImage, area: Area, shape: Uint8Array, band: number): Float32Array {
+export function edge(
+  picture: RgbaImage,
+  area: Area,
+  shape: Uint8Array,
+  band: number,
+  others: Uint32Array | null = null,
+): Float32Array {
   const { w, h } = area
   const state = statesOf(picture, area, shape, band)
   const raw = new Float32Array(w * h)
-  const mixAt = mixer(picture, area, state, band)
+  const mixAt = mixer(picture, area, state, band, others)
   for (let at = 0; at < raw.length; at++) {
     raw[at] = state[at] === BAND ? mixAt(at, shape[at]!) : state[at]!
   }
@@ -79,7 +86,13 @@ class MetColors {
 }
 
 /** Answers how much of a band pixel lies inside. */
-function mixer({ width, data }: RgbaImage, area: Area, state: Uint8Array, band: number) {
+function mixer(
+  { width, data }: RgbaImage,
+  area: Area,
+  state: Uint8Array,
+  band: number,
+  others: Uint32Array | null,
+) {
   const { w, h } = area
   const stride = Math.max(1, Math.round(band / 10))
   const steps: number[] = []
@@ -94,18 +107,20 @@ function mixer({ width, data }: RgbaImage, area: Area, state: Uint8Array, band: 
   /** Takes the first colour of one side along each direction. */
   function lookAround(x: number, y: number, ahead: Uint8Array, colors: MetColors) {
     colors.count = 0
+    const here = others ? others[y * w + x]! : 0
     for (let start = 0; start < dx.length; start += steps.length) {
       for (let step = start; step < start + steps.length; ) {
         const px = x + dx[step]!
         const py = y + dy[step]!
         if (px < 0 || py < 0 || px >= w || py >= h) break
         const more = ahead[py * w + px]!
-        if (more === 0) {
+        const isStrange = others !== null && (others[py * w + px]! & ~here) !== 0
+        if (more === 0 && !isStrange) {
           const pixel = ((area.y + py) * width + area.x + px) * 4
           colors.add(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!)
           break
         }
-        step += more
+        step += more || 1
       }
     }
   }

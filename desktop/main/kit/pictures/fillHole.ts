@@ -7,6 +7,8 @@ import { weave } from './weave'
 /** A pixel this far off the mean around it is rough. */
 const ROUGH = 7
 const ROUGH_SHARE = 0.12
+/** Grain of wood and clouds are smooth from one pixel to the next: they are looked at from further away too. */
+const SCALES = [1, 4]
 /** Colours are pulled this far beyond the mean of their neighbours: they settle much sooner. */
 const PULL = 1.6
 
@@ -117,7 +119,7 @@ function roughPieces(data: Uint8Array, hole: Uint8Array, source: Uint8Array, siz
       if (steps[at] === 0 || steps[at]! > band) continue
       const x = window.x + (at % window.w)
       const y = window.y + Math.floor(at / window.w)
-      const value = roughness(data, source, size, x, y)
+      const value = Math.max(...SCALES.map(scale => roughness(data, source, size, x, y, scale)))
       if (value < 0) continue
       around++
       if (value > ROUGH) high++
@@ -136,11 +138,20 @@ const PAIRS = [0, 1, 2, 3].flatMap(dy =>
  * How far a pixel lies off the mean of those around it, of which only such count whose opposite is known too: a slope
  * is not rough. −1 where too few are known.
  */
-export function roughness(data: Uint8Array, known: Uint8Array, { w, h }: Size, x: number, y: number): number {
+export function roughness(
+  data: Uint8Array,
+  known: Uint8Array,
+  { w, h }: Size,
+  x: number,
+  y: number,
+  scale = 1,
+): number {
   const at = y * w + x
   if (!known[at]) return -1
   let [r, g, b, count] = [0, 0, 0, 0]
-  for (const [dx, dy] of PAIRS) {
+  for (const [column, row] of PAIRS) {
+    const dx = column * scale
+    const dy = row * scale
     if (x - dx < 0 || x + dx < 0 || x - dx >= w || x + dx >= w || y - dy < 0 || y + dy >= h) continue
     const one = at + dy * w + dx
     const other = at - dy * w - dx
