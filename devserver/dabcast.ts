@@ -101,7 +101,7 @@ export function chosen(
   let plainLines = 0
   for (const line of lines) {
     const said = saidIn(line.text) ?? (++plainLines % 5 === 0 ? keyWord(line.text) : undefined)
-    const choice = said && bestChoice(choices, ['flower', 'other'], said.needs)
+    const choice = said && bestChoice(choices, ['flower'], said.needs) // stickers show words of their own, not the line's
     if (choice)
       flowers[line.id] = { element: choice.element, needs: said.needs, why: why(said, choice.title, names) }
   }
@@ -128,11 +128,15 @@ const SPOKEN_QUESTION =
   /^(?:(?:so|and|but) )?(?:how|what|why|who|when|where|which|do you|did you|have you|are you|can you)\b|^(?:为什么|怎么|什么|谁|哪|你知道)/i
 
 function saidIn(text: string): Said | undefined {
-  const money =
-    /[$€£¥]\s?\d[\d.,]*|\d[\d.,]*\s?(元|块|美元|dollars?|euros?|bucks)/i.exec(text) ?? SPOKEN_MONEY.exec(text)
+  const money = /[$€£¥]\s?\d[\d.,]*|\d[\d.,]*\s?(元|块|美元|dollars?|euros?|bucks)/i.exec(text)
   if (money) return { about: 'money', words: money[0], needs: ['金额数字', '数字'] }
-  const number = /\d[\d.,]*\s?[%％]?|百分之[一二三四五六七八九十百]+/.exec(text) ?? SPOKEN_NUMBER.exec(text)
+  // A counter has nothing to count where the number is a word.
+  const price = SPOKEN_MONEY.exec(text)
+  if (price) return { about: 'money', words: price[0], needs: ['关键词强调'] }
+  const number = /\d[\d.,]*\s?[%％]?|百分之[一二三四五六七八九十百]+/.exec(text)
   if (number) return { about: 'number', words: number[0].trim(), needs: ['数字', '滚动数字'] }
+  const count = SPOKEN_NUMBER.exec(text)
+  if (count) return { about: 'number', words: count[0], needs: ['关键词强调'] }
   if (/[?？]\s*$|(吗|呢)$/.test(text) || SPOKEN_QUESTION.test(text))
     return { about: 'question', words: '', needs: ['提问'] }
   if (/\b(subscribe|follow|click|link below|sign up|buy now)\b|关注|点赞|订阅|下单|链接/i.test(text)) {
