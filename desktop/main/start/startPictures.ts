@@ -6,7 +6,6 @@ import type { Kit } from '../kit/host/runKit'
 import { createPictures } from '../pictures/createPictures'
 import { letterFonts } from '../pictures/letterFonts'
 import { pictureHandlers } from '../pictures/pictureHandlers'
-import type { PictureKit } from '../pictures/pictureKit'
 import { fontsRoot } from '../projects/projectFolders'
 import type { Services } from './services'
 import type { Media } from './startMedia'
@@ -26,7 +25,7 @@ export function startPictures(
     projects,
     effects,
     runs,
-    kit: kit as unknown as PictureKit,
+    kit,
     fonts: () => letterFonts(media.fontFamilies, [fontsRoot(projects.projectsRoot()), ownFonts]),
     call: client.callServer,
     upload: client.uploadServer,

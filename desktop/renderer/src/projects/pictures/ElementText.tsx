@@ -50,7 +50,7 @@ export function ElementText(props: Element) {
             save()
           }}
           className={
-            'block w-full resize-none rounded-md border border-input bg-card py-1.5 pr-9 pl-2.5 outline-none ' +
+            'field-sizing-content block max-h-24 w-full resize-none rounded-md border border-input bg-card py-1.5 pr-9 pl-2.5 outline-none ' +
             'focus-visible:border-ring focus-visible:ring-[3px] focus-visible:ring-ring/50'
           }
         />

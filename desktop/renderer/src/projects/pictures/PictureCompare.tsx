@@ -1,8 +1,9 @@
 // The picture beside its elements, each cut out where it stood or as its effect now shows it.
 import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
+import { cn } from '../../../../../kits/cn'
 import type { FoundElements, PictureElement } from '../../../../bridge/found'
 import { PICTURE_CHECKER } from '../../player/checker'
-import { useFilmClock, useFilmClockState } from '../../player/clock'
+import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
 import { EffectOverlay, type LiveEffect } from '../../player/EffectOverlay'
 import { FilmPlayer } from '../../player/FilmPlayer'
 import { forPicture, useStrings } from '../../words/useStrings'
@@ -13,8 +14,8 @@ const PLAYER = 'get'
 
 export type ElementLayer = {
   element: PictureElement
-  /** The effect that the member changed. */
-  drawing: (LiveEffect & { key: string; ratio: number }) | null
+  /** The effect, once the member has changed it or may do so at any moment. */
+  drawing: (LiveEffect & { key: string; ratio: number; isChanged: boolean }) | null
 }
 
 export function PictureCompare(props: {
@@ -94,16 +95,9 @@ export function PictureCompare(props: {
               <>
                 {layers.map(({ element, drawing }) =>
                   drawing ? (
-                    <div key={drawing.key} className="absolute inset-0">
-                      <EffectOverlay
-                        pack={drawing.pack}
-                        version={drawing.version}
-                        cue={drawing.cue}
-                        ratio={drawing.ratio}
-                        clock={clock}
-                        uiId="get-library-effect"
-                      />
-                    </div>
+                    <ChangedElement key={drawing.key} drawing={drawing} clock={clock}>
+                      <CutElement projectId={projectId} found={found} element={element} />
+                    </ChangedElement>
                   ) : (
                     <CutElement key={element.id} projectId={projectId} found={found} element={element} />
                   ),
@@ -114,5 +108,32 @@ export function PictureCompare(props: {
         ]}
       />
     </div>
+  )
+}
+
+/**
+ * The cut-out stays until the effect has changed and its page has drawn. Until then both look the same, and the effect
+ * lies there already: one that was hidden would take its time to come to light.
+ */
+function ChangedElement(props: {
+  drawing: NonNullable<ElementLayer['drawing']>
+  clock: FilmClock
+  children: ReactNode
+}) {
+  const { drawing, clock, children } = props
+  const { pack, version, cue, ratio, isChanged } = drawing
+  const [isDrawn, setDrawn] = useState(false)
+
+  return (
+    <>
+      {!(isChanged && isDrawn) && children}
+      <div className={cn('absolute inset-0', !isDrawn && 'opacity-0')}>
+        <EffectOverlay
+          {...{ pack, version, cue, ratio, clock }}
+          uiId="get-library-effect"
+          onDrawn={() => setDrawn(true)}
+        />
+      </div>
+    </>
   )
 }

@@ -11,9 +11,6 @@ import { mediaUrl } from '../../state/projectMedia'
 import { STROKE } from '../stage/kinds'
 import { cardView, elementAt, elementUrl } from './pictureElements'
 
-/** Whether the core finds the elements of a picture. */
-export const FINDS_ELEMENTS: boolean = false
-
 type OriginalPicture = {
   projectId: string
   found: FoundElements | null

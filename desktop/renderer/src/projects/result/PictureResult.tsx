@@ -253,18 +253,20 @@ function cardsOf(projectId: string, screen: PictureScreen, canChoose: boolean): 
 
 /** The shown elements as they lie on each other. What the member changed is drawn live, the rest as it was cut out. */
 function layersOf(
-  { model, found, packs, installedOf, isShown }: PictureScreen,
+  { model, found, packs, installedOf, isShown, current }: PictureScreen,
   typing: Typing,
 ): ElementLayer[] {
   return (found?.elements ?? []).flatMap((element): ElementLayer[] => {
     const view = model.styles.find(({ style }) => style.title === element.title)
     if (!view || !isShown(view.style.id)) return []
     const { linked, style } = view
-    const words = typing?.style === style.id ? typing.text : null
     const pack = linked && packs.get(linked.effect.pack)
     const cue = pack?.cues.find(each => each.class === linked?.cls)
-    const isChanged = installedOf(style.effect)?.changed || words !== null
-    if (!linked || !pack || !cue || !isChanged) return [{ element, drawing: null }]
+    const words = typing?.style === style.id && cue?.lines ? typing.text : null
+    const isChanged = installedOf(style.effect)?.changed === true || words !== null
+    // The words of the current element may be typed anew at any moment, and shall then show at once.
+    const isAwaited = style.id === current?.style.id && Boolean(cue?.lines)
+    if (!linked || !pack || !cue || !(isChanged || isAwaited)) return [{ element, drawing: null }]
     const { width, height, pack: effect } = linked.effect
     const drawing = {
       key: `element:${effect}`,
@@ -272,6 +274,7 @@ function layersOf(
       version: pack.version,
       ratio: width / height,
       cue: words === null ? cue : withWords(cue, words),
+      isChanged,
     }
     return [{ element, drawing }]
   })

@@ -1,11 +1,9 @@
 // From a video to its effects: the member chooses the part to look at, the first step finds what moves there, the
 // member ticks what to keep, and the second step extracts it.
-import { ImageUp } from 'lucide-react'
 import { HOWTO } from '../../../../../shared/projectIds'
 import type { Project } from '../../../../bridge/projects'
 import { AiPicker } from '../../ai/AiPicker'
 import { useChatAi } from '../../ai/chatAi'
-import { OnItsWay } from '../../components/OnItsWay'
 import { Button } from '../../components/ui/button'
 import { useBalance } from '../../credits/credits'
 import { isMade, setAgain } from '../../state/projects'
@@ -15,7 +13,6 @@ import { useFailureText } from '../../words/useStrings'
 import { useLocalMake } from '../list/makeEffects'
 import { failureWords, useLocalFailure } from '../list/runFailure'
 import { useStopWork } from '../list/stopWork'
-import { FINDS_ELEMENTS } from '../pictures/elements'
 import { PanelFooter, StageAndPanel } from '../stage/StageAndPanel'
 import { SetupPanel } from './SetupPanel'
 import { SetupStage } from './SetupStage'
@@ -28,16 +25,14 @@ export const GetSetup = (props: { project: Project; work: Work | null }) => (
 
 function SetupScreen({ project, work }: { project: Project; work: Work | null }) {
   const view = useSetupView(project, work)
-  const { t, picture } = view
   // Without it, a project with found effects would offer to look for them for a moment.
   if (!view.isRead && !work) return null
-  const isOnItsWay = picture && !FINDS_ELEMENTS
   return (
     <div data-ui-id="project-start" className="flex min-h-0 flex-1">
       <StageAndPanel
         stage={<SetupStage view={view} />}
-        panel={isOnItsWay ? <OnItsWay title={t.tabs.pic} icon={ImageUp} /> : <SetupPanel view={view} />}
-        footer={!isOnItsWay && <Actions view={view} />}
+        panel={<SetupPanel view={view} />}
+        footer={<Actions view={view} />}
       />
     </div>
   )
