@@ -9,13 +9,8 @@ type NotYetAnswered =
   | 'howtoMove'
   | 'localAi'
   | 'setLocalAi'
-  | 'updateStatus'
-  | 'installUpdate'
-  | 'checkUpdate'
-  | 'openUpdateDownload'
   | 'sourceUpdateStatus'
   | 'runSourceUpdate'
-  | 'adminPages'
 
 /** Every call is either answered or in the list above, never both. */
 type AllHandlers = Omit<Handlers, NotYetAnswered> & { [Name in NotYetAnswered]?: never }

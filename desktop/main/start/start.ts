@@ -13,6 +13,7 @@ import { type Mockup, startMockup } from './mockup'
 import { createRyScheme } from './ryScheme'
 import { answerSecondStarts } from './secondStarts'
 import { createServices } from './services'
+import { startAdmin } from './startAdmin'
 import { startAgent } from './startAgent'
 import { startEffects } from './startEffects'
 import { startFinder } from './startFinder'
@@ -22,6 +23,7 @@ import { startKit } from './startKit'
 import { startMedia } from './startMedia'
 import { startPictures } from './startPictures'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
+import { updateHandlers } from './updateHandlers'
 import { windowHandlers } from './windowHandlers'
 
 export type StartOptions = {
@@ -58,6 +60,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
   const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit)
+  const admin = startAdmin(services, projects)
 
   shell.scheme.serve(
     createRyScheme({
@@ -65,6 +68,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
       galleryResponse: effects.galleryResponse,
       fontResponse: media.fontResponse,
       elementPicture: pictures.elementPicture,
+      adminCode: admin.adminCode,
       ...projectSources(projects),
     }),
   )
@@ -77,6 +81,8 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     ...finder.handlers,
     ...pictures.handlers,
     ...agent.handlers,
+    ...admin.handlers,
+    ...updateHandlers(services, env),
   })
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
