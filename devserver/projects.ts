@@ -229,7 +229,13 @@ export function createProjects({
         const name = typeof body.name === 'string' ? body.name.trim() : project.name
         const folder = typeof body.folder === 'string' ? body.folder : project.folder
         if (!name) throw badRequest()
-        return { project: shown(change(project, { name, folder })) }
+        // A folder may have come before its video.
+        const facts = {
+          fileName: asString(body.fileName) || project.fileName,
+          fileSize: isNumber(body.fileSize) ? body.fileSize : project.fileSize,
+          duration: isNumber(body.duration) ? body.duration : project.duration,
+        }
+        return { project: shown(change(project, { name, folder, ...facts })) }
       },
       'DELETE /api/projects/:id': call => {
         const project = own(call)

@@ -14,8 +14,10 @@ export type AdoptionDeps = {
 }
 
 export function createAdoption({ store, probe, push }: AdoptionDeps) {
+  const told = new Set<string>()
+
   /** Makes a project of a folder that the member brought in. False when the server takes none. */
-  return async function adopt(call: CallServer, item: ProjectItem): Promise<boolean> {
+  async function adopt(call: CallServer, item: ProjectItem): Promise<boolean> {
     const { hub } = item.meta
     const answer = await call('POST', '/api/projects', {
       hub,
@@ -31,11 +33,19 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
       await call('DELETE', projectPath(id)) // else each pass would make one more
       throw error
     }
-    const entry: ProjectEntry = { dir: item.dir, hub, group: item.group, at: updatedAtOf(answer) }
+    const { dir, group } = item
+    const entry: ProjectEntry = { dir, hub, name: item.name.normalize(), group, at: updatedAtOf(answer) }
     store.entries.set(id, entry)
     const text = readText(join(item.dir, RESULT))
     if (text !== null) await push(call, id, entry, text)
     return true
+  }
+
+  /** Once in each run of the application: another server may not take them. */
+  async function sendFacts(call: CallServer, id: string, item: ProjectItem) {
+    if (told.has(id)) return
+    told.add(id)
+    await call('PATCH', projectPath(id), await videoFacts(item))
   }
 
   async function videoFacts({ dir, meta: { video } }: ProjectItem) {
@@ -45,4 +55,6 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
     const facts = await probe(file).catch(() => null) // no video after all: the project shows that itself
     return { fileName: basename(file), fileSize: size, duration: facts?.duration ?? null }
   }
+
+  return { adopt, sendFacts }
 }

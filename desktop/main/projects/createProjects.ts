@@ -1,21 +1,21 @@
-import { existsSync, renameSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/projects'
 import { clearParts } from '../base/hiddenParts'
 import { merged } from '../base/merged'
 import { orReport, report, reportUnless } from '../base/report'
-import { isSameItem, isTaken, safeName } from '../base/safeName'
+import { safeName } from '../base/safeName'
 import type { CallServer } from '../base/serverCall'
 import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createFolderLine } from './folderLine'
 import { createForgetting } from './forgetProject'
 import { createImport } from './importVideos'
-import { docFileOf, tidyProject } from './projectFiles'
+import { tidyProject } from './projectFiles'
 import { breather, fontsRoot, writeMeta } from './projectFolders'
 import { createProjectStore } from './projectStore'
 import { createProjectsRoot } from './projectsRoot'
+import { renameFolder } from './renameFolder'
 import { createRootMoves } from './rootMoves'
 import { createSync } from './syncProjects'
 
@@ -119,15 +119,11 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
       const entry = entries.get(id)
       const folder = folderOf(id)
       if (!entry || !folder) return 'failed'
-      const oldName = basename(folder)
-      if (name === oldName) return 'ok'
-      const target = join(dirname(folder), name)
-      // A change of letter case alone finds the folder itself under its new name, on some disks.
-      if (isTaken(target) && !isSameItem(folder, target)) return 'taken'
-      renameSync(folder, target)
-      entry.dir = target
+      const named = renameFolder(folder, name)
+      if (!named) return 'taken'
+      if (named === folder) return 'ok'
+      entry.dir = named
       noteMoved()
-      keepDocument(target, oldName)
       return 'ok'
     }
     const answer = await line.slipIn(rename).catch(orReport<RenameAnswer>('Renaming a project', 'failed'))
@@ -230,14 +226,4 @@ function isProjectName(name: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may hold them
   if (/[<>:"/\\|?*\u0000-\u001f]/.test(name)) return false
   return !IS_WINDOWS || safeName(name) === name
-}
-
-// Another note must not take the document's place. Where none would, it keeps its name: the member may be writing in it.
-function keepDocument(folder: string, oldName: string) {
-  const [from, to] = [join(folder, `${oldName}.md`), join(folder, `${basename(folder)}.md`)]
-  try {
-    if (existsSync(from) && docFileOf(folder) !== from && !isTaken(to)) renameSync(from, to)
-  } catch (error) {
-    report('Renaming the document of a project', error) // it keeps its name, and is still found
-  }
 }

@@ -22,7 +22,8 @@ export type ProjectEntry = {
   /** Missing only in entries of older versions. */
   dir?: string
   hub: Hub
-  /** As last agreed with the server. */
+  /** Both as last agreed with the server. */
+  name?: string
   group?: string
   size?: { width: number; height: number }
   /** The task report of the latest finder run. */

@@ -28,11 +28,12 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
     const call = callNow()
     const entry = entries.get(id)
     if (!call || !entry?.pending) return null
-    const { name, fileName, fileSize, duration } = entry.pending
+    const { fileName, fileSize, duration } = entry.pending
+    const name = store.nameOfProject(id) || entry.pending.name
     const answer = await call('POST', '/api/projects', {
       id,
       hub: entry.hub,
-      name: store.nameOfProject(id) || name,
+      name,
       folder: entry.group ?? '',
       fileName,
       fileSize,
@@ -47,6 +48,7 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
       return null
     }
     delete entry.pending
+    entry.name = name.normalize()
     entry.at = updatedAtOf(answer)
     save()
     onChange()

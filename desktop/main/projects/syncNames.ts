@@ -1,28 +1,32 @@
-// A project's name and group, the same in its folder and on the server. The name always follows the folder; the
-// group follows whichever side changed it, and this computer when both did.
+// A project's name and group, the same in its folder and on the server, and so on the member's other computers. Each
+// follows whichever side changed it, and this computer when both did.
 
+import { basename, dirname } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { asString, isRecord } from '../../../shared/narrow'
+import { freeDir, safeName } from '../base/safeName'
 import type { CallServer } from '../base/serverCall'
 import { cleanGroup, type ProjectItem, writeMeta } from './projectFolders'
 import type { ProjectEntry } from './projectStore'
+import { renameFolder } from './renameFolder'
 import { projectPath, type ServerProject, updatedAtOf } from './syncResults'
 
 export function createNameSync() {
   // Names that the server cleaned or refused. Sent again at every pass, they would never agree.
   const settledNames = new Map<string, string>()
 
-  /** Answers whether the server's name or group changed. */
+  /** Answers whether the folder's name changed, or the server's name or group. */
   return async function syncName(
     call: CallServer,
     project: ServerProject,
     item: ProjectItem,
     entry: ProjectEntry,
   ): Promise<boolean> {
+    const isRenamed = takeName(project.name, item, entry)
     takeGroup(cleanGroup(project.folder), item, entry)
     const here = { name: item.name.normalize(), folder: item.group }
     const there = { name: project.name.normalize(), folder: cleanGroup(project.folder) }
-    if (isDeepStrictEqual(here, there)) return false
+    if (isDeepStrictEqual(here, there)) return isRenamed
     const difference = JSON.stringify([here, there])
     if (settledNames.get(project.id) === difference) return false
 
@@ -43,8 +47,23 @@ export function createNameSync() {
       project.updatedAt = entry.at ?? project.updatedAt
     }
     entry.group = here.folder
+    entry.name = now.name
     return !isDeepStrictEqual(now, there)
   }
+}
+
+function takeName(serverName: string, item: ProjectItem, entry: ProjectEntry) {
+  const [here, there] = [item.name, serverName].map(name => name.normalize())
+  const isRenamedThereOnly = here !== there && entry.name === here
+  if (isRenamedThereOnly) {
+    const name = safeName(serverName)
+    item.dir =
+      renameFolder(item.dir, name) ?? renameFolder(item.dir, basename(freeDir(dirname(item.dir), name)))!
+    item.name = basename(item.dir)
+    entry.dir = item.dir
+  }
+  if (here === there) entry.name = there
+  return isRenamedThereOnly
 }
 
 function takeGroup(serverGroup: string, item: ProjectItem, entry: ProjectEntry) {

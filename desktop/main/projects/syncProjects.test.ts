@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -10,7 +11,7 @@ import {
 } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { readMeta } from './projectFolders'
 import { resultText, testProjects } from './testProjects'
 
@@ -157,6 +158,37 @@ test('folders are brought into their hub, with the place they had as their group
   expect(trashed).toEqual([join(root, 'Plumcast/Trips/Summer'), join(root, 'Plumcast/Trips')])
 })
 
+test('a folder is taken in once its video is there and nothing in it changes any more', async () => {
+  const { server, start, root, putFolder } = testProjects()
+  const projects = start({ settleMs: 500 })
+  const dir = putFolder('Clip', null, undefined, { video: 'source/a.mp4' })
+  await projects.reconcile()
+  // A large film comes before the video, and takes longer than a folder has to rest.
+  mkdirSync(join(dir, 'output'))
+  for (let n = 0; n < 10; n++) {
+    appendFileSync(join(dir, 'output', 'film.mp4'), 'more')
+    await projects.reconcile()
+    await new Promise(resolve => setTimeout(resolve, 100))
+  }
+  expect([existsSync(dir), server.projects.size]).toEqual([true, 0])
+  mkdirSync(join(dir, 'source'))
+  writeFileSync(join(dir, 'source', 'a.mp4'), 'video')
+  await vi.waitFor(() => expect([...server.projects.values()]).toMatchObject([{ fileName: 'a.mp4' }]))
+  expect(existsSync(join(root, 'Plumcast', 'Clip', 'output', 'film.mp4'))).toBe(true)
+})
+
+test('the server hears of a video that came after its project', async () => {
+  const { server, start, putFolder } = testProjects()
+  const project = server.add({ name: 'Clip', fileName: null })
+  const dir = putFolder('Plumcast/Clip', project.id, undefined, { video: 'source/a.mp4' })
+  const projects = start()
+  await projects.reconcile()
+  mkdirSync(join(dir, 'source'))
+  writeFileSync(join(dir, 'source', 'a.mp4'), 'video')
+  await projects.reconcile()
+  expect(project).toMatchObject({ fileName: 'a.mp4', fileSize: 5 })
+})
+
 test('a folder that is still being copied in is neither moved nor read', async () => {
   const { home, server, start, root, putFolder } = testProjects()
   const dir = putFolder('On its way', null)
@@ -171,7 +203,32 @@ test('a folder that is still being copied in is neither moved nor read', async (
   expect(existsSync(join(home, 'elsewhere', 'Complete'))).toBe(true)
 })
 
-test('names follow the folder; groups follow whoever changed them', async () => {
+test('a new name goes to the other computers, which give it to their folders', async () => {
+  const { server, start, root, putFolder } = testProjects()
+  const project = server.add({ name: 'land' })
+  const taken = server.add({ name: 'Holiday' })
+  putFolder('Plumcast/land', project.id)
+  putFolder('Plumcast/Holiday', taken.id)
+  await start().reconcile()
+
+  server.touch(project, { name: 'Beach: 2' })
+  const projects = start()
+  await projects.reconcile()
+  expect(projects.folderOf(project.id)).toBe(join(root, 'Plumcast', 'Beach- 2')) // as folders can be called
+  expect(project.name).toBe('Beach- 2')
+
+  server.touch(project, { name: 'Holiday' })
+  await projects.reconcile()
+  expect([project.name, taken.name]).toEqual(['Holiday 2', 'Holiday'])
+
+  renameSync(join(root, 'Plumcast', 'Holiday 2'), join(root, 'Plumcast', 'Here'))
+  server.touch(project, { name: 'There' })
+  await projects.reconcile()
+  expect(project.name).toBe('Here')
+  expect(projects.folderOf(project.id)).toBe(join(root, 'Plumcast', 'Here'))
+})
+
+test('groups follow whoever changed them', async () => {
   const { server, start, root, putFolder } = testProjects()
   const project = server.add({ name: 'Clip' })
   const dir = putFolder('Plumcast/Clip', project.id)

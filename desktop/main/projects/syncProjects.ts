@@ -43,7 +43,7 @@ export function createSync(deps: SyncDeps) {
   const { syncResult, push, pull } = createResultSync(store, deps.settleMs)
   const syncName = createNameSync()
   const registration = createRegistration({ store, serial, call: caller, onChange })
-  const adopt = createAdoption({ store, probe: deps.probe, push })
+  const adoption = createAdoption({ store, probe: deps.probe, push })
   const settling = createSettling(deps.settleMs, () => void reconcile())
   let running: Promise<void> | null = null
   let isAskedAgain = false
@@ -89,9 +89,10 @@ export function createSync(deps: SyncDeps) {
     const { claimed, others } = claimFolders(items, lastDirOf)
     // What names a project that the server no longer lists stays as it is.
     const isOwnOrListed = ({ meta }: ProjectItem) => !meta.id || listed.has(meta.id)
-    const fresh = others.filter(isOwnOrListed).filter(item => settling.isSettled(item.dir))
+    const fresh: ProjectItem[] = []
+    for (const item of others.filter(isOwnOrListed)) if (await settling.isSettled(item)) fresh.push(item)
 
-    const { left, isMoved } = bringIntoHubs(dir, listed, claimed, fresh)
+    const { left, isMoved } = await bringIntoHubs(dir, listed, claimed, fresh)
     await clearLeftovers(dir, isFirst ? undefined : left)
     // While a folder cannot be read, or the whole root has gone, what is missing here is not lost.
     const mayDrop = () => complete && root.rootReady()
@@ -116,7 +117,7 @@ export function createSync(deps: SyncDeps) {
   }
 
   /** Answers the folders that something left, and whether a known project lies elsewhere than before. */
-  function bringIntoHubs(
+  async function bringIntoHubs(
     dir: string,
     listed: Listed,
     claimed: ReadonlyMap<string, ProjectItem>,
@@ -134,7 +135,7 @@ export function createSync(deps: SyncDeps) {
     }
     for (const [id, item] of claimed) {
       const hub = listed.get(id)?.hub
-      if (!hub || (hubAt(dir, item.dir) !== hub && !settling.isSettled(item.dir))) continue
+      if (!hub || (hubAt(dir, item.dir) !== hub && !(await settling.isSettled(item)))) continue
       bring(item, hub)
       const entry = entries.get(id)
       if (entry?.dir !== item.dir) isMoved = true
@@ -175,6 +176,9 @@ export function createSync(deps: SyncDeps) {
     entries.set(id, entry)
     entry.dir = item.dir
     delete entry.path
+    // Its folder came without the video, which is there by now.
+    if (project.fileName === null && store.videoPathOf(id) && (await settling.isSettled(item)))
+      await adoption.sendFacts(call, id, item)
     const isNamed = await syncName(call, project, item, entry)
     const isSynced = await syncResult(call, project, item.dir, entry)
     return isNamed || isSynced
@@ -205,7 +209,8 @@ export function createSync(deps: SyncDeps) {
   async function adoptAll(call: CallServer, fresh: readonly ProjectItem[]): Promise<boolean> {
     let isChanged = false
     for (const item of fresh)
-      if (await adopt(call, item).catch(orReport('Taking in a project folder', false))) isChanged = true
+      if (await adoption.adopt(call, item).catch(orReport('Taking in a project folder', false)))
+        isChanged = true
     return isChanged
   }
 
@@ -240,6 +245,7 @@ function projectOf(row: unknown): ServerProject[] {
       status,
       name: asString(row.name),
       folder: asString(row.folder),
+      fileName: asString(row.fileName) || null,
       updatedAt: isNumber(updatedAt) ? updatedAt : 0,
     },
   ]

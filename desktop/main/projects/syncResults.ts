@@ -15,7 +15,10 @@ import { contentOf, hashOf, type ProjectEntry, type ProjectStore, readText } fro
 
 export const projectPath = (id: string) => `/api/projects/${encodeURIComponent(id)}`
 
-export type ServerProject = Pick<Project, 'id' | 'hub' | 'name' | 'folder' | 'status' | 'updatedAt'>
+export type ServerProject = Pick<
+  Project,
+  'id' | 'hub' | 'name' | 'folder' | 'fileName' | 'status' | 'updatedAt'
+>
 
 /** `settleMs`: how long a half-written file may rest before it counts as broken off. */
 export function createResultSync(store: ProjectStore, settleMs: number) {
