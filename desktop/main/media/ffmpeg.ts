@@ -21,6 +21,16 @@ function programPath(name: string): string {
 export const ffmpegPath = () => programPath('ffmpeg')
 export const ffprobePath = () => programPath('ffprobe')
 
+// What a file may be, whatever its name says. A playlist would make ffmpeg open other films of this computer.
+const FORMATS = [
+  'mov,matroska,webm,mpegts,mpeg,mpegvideo,avi,flv,asf,ogg,mxf,dv,nut,wav,mp3,aac,flac',
+  'image2,image2pipe,jpeg_pipe,png_pipe,webp_pipe,gif_pipe,bmp_pipe,gif',
+  'rawvideo,s16le,f32le,lavfi', // only where we name them
+].join(',')
+
+const withFormats = (args: string[]) =>
+  args.flatMap(arg => (arg === '-i' ? ['-format_whitelist', FORMATS, arg] : [arg]))
+
 export type RunOptions = {
   cwd?: string
   /** Laid over the core's own. */
@@ -152,7 +162,8 @@ type StartOptions = Omit<RunOptions, 'stdin'> & {
 export function start(program: string, args: string[], options: StartOptions) {
   const { signal, cwd, env, background, input, output } = options
   throwIfCancelled(signal)
-  const child = spawn(program, args, {
+  const isOurs = [ffmpegPath(), ffprobePath()].includes(program)
+  const child = spawn(program, isOurs ? withFormats(args) : args, {
     cwd,
     env: { ...process.env, ...env },
     stdio: [input, output, 'pipe'],

@@ -73,5 +73,13 @@ test('what is no video fails', async () => {
   const text = join(dir, 'text.mp4')
   writeFileSync(text, 'no video')
   await expect(probe(text)).rejects.toThrow('Invalid data')
+  const film = await make('film.ts', ...picture(1))
+  for (const playlist of [
+    `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${film}\n#EXT-X-ENDLIST\n`,
+    "ffconcat version 1.0\nfile 'film.ts'\n",
+  ]) {
+    writeFileSync(text, playlist)
+    await expect(probe(text)).rejects.toThrow()
+  }
   await expect(probe(await make('sound.mp4', '-f', 'lavfi', '-i', 'sine=d=1'))).rejects.toThrow('not a video')
 })

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { cp } from 'node:fs/promises'
@@ -45,6 +46,9 @@ test('videos are found two folders deep, and folders of projects are left alone'
     'Trip/p/project.json': project,
   })
   const trip = join(dir, 'Trip')
+  writeFileSync(join(dir, 'private.mp4'), '')
+  symlinkSync(dir, join(trip, 'up'))
+  symlinkSync(join(dir, 'private.mp4'), join(trip, 'link.mp4'))
   expect(sourcesIn([trip, join(trip, 'i.txt'), join(trip, 'a.mp4'), '/none.mp4'], VIDEO)).toEqual([
     ...['a.mp4', 'b/c.MOV', 'b/d/e.mkv'].map(name => ({ file: join(trip, name), folder: 'Trip' })),
     { file: join(trip, 'a.mp4'), folder: '' },

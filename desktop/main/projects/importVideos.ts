@@ -34,17 +34,19 @@ export type ImportAnswer = { added: { id: string }[]; skipped: string[] }
 
 /** Videos or pictures among the paths. Those of a folder get its name as their group. */
 export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
-  const walk = (dir: string, folder: string, level: number): Source[] =>
+  const walk = (dir: string, folder: string, level: number, dropped: string): Source[] =>
     entriesIn(dir).flatMap(entry => {
       const { name } = entry
       const path = join(dir, name)
       if (name.startsWith('.')) return []
+      if (entry.isSymbolicLink() && !isInside(dropped, realPath(path))) return [] // not what the member dropped
       if (entry.isSymbolicLink() ? isDir(path) : entry.isDirectory())
-        return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1) : []
+        return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1, dropped) : []
       return pattern.test(name) ? [{ file: path, folder }] : []
     })
   return paths.flatMap(path => {
-    if (isDir(path)) return isProjectFolder(path) ? [] : walk(path, basename(resolve(path)), 0)
+    if (isDir(path))
+      return isProjectFolder(path) ? [] : walk(path, basename(resolve(path)), 0, realPath(path))
     return existsSync(path) && pattern.test(path) ? [{ file: path, folder: '' }] : []
   })
 }
