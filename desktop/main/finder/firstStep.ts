@@ -19,6 +19,7 @@ import { probe } from '../media/probe'
 import { extractScan, type VideoStill } from '../media/stills'
 import type { FinderRuns, FindingContext } from './finderRuns'
 import { MAX_IMAGES, scanPlan } from './scanPlan'
+import { type Keeping, keepingStills } from './shownStills'
 
 const UPLOADS_AT_ONCE = 4
 const SEGMENTS = 'segments.json'
@@ -49,14 +50,14 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
     const video = () => projects.videoPathOf(id)
     if (!video() || projects.hubOf(id) !== 'get') return { status: 404, json: { code: 'no-video' } }
 
-    return runs.finding(id, page, async context => {
+    const folder = join(projects.workDir(id), 'scan')
+    const look = async (context: FindingContext, { shows }: Keeping): Promise<ServerAnswer> => {
       const { signal, send, begin, log, asking } = context
       begin('stills')
       const facts = await onVideo(video, file => probe(file, signal))
       const { from, to, every, expected } = scanPlan(facts, range)
       const sendScan = (count: number) => send('scan', Math.min(1, count / expected), { count, every, from })
       sendScan(0)
-      const folder = join(projects.workDir(id), 'scan')
       const taken = await onVideo(video, file => extractScan(file, folder, from, to, every, signal, sendScan))
       const stills = taken.slice(0, MAX_IMAGES) // one more can show the very end
       const part = `${from.toFixed(1)}-${to.toFixed(1)} s`
@@ -85,9 +86,11 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
       const segments = answer.json.segments as FoundSegment[]
       const found: FoundSegments = { from, to, every, count: stills.length, segments, at: Date.now() }
       writeAtomic(segmentsFile(id), JSON.stringify(found))
+      shows(stills)
       log(segments.map(({ id: name, kind, title }) => `${name} ${kind} ${title}`).join('\n'))
       return { status: 200, json: found }
-    })
+    }
+    return runs.finding(id, page, context => keepingStills(folder, keeping => look(context, keeping)))
   }
 
   // Answers the refusal of a still, or null when the server has them all.

@@ -1,7 +1,7 @@
 // The second step: around the segments that the member kept, or over the whole video in the add hub, speech
 // becomes caption lines. The get hub's result is built here, the add hub's by the server.
 
-import { mkdir, readFile, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { AiPick } from '../../bridge/ai'
@@ -22,6 +22,7 @@ import type { FinderRuns, FindingContext } from './finderRuns'
 import { factsText } from './firstStep'
 import { localResult } from './localResult'
 import { around, stillRuns } from './scanPlan'
+import { type Keeping, keepingStills } from './shownStills'
 
 const SPEECH_MARGIN = 3
 
@@ -74,7 +75,9 @@ export function createSecondStep(
       return reports.openTask({ kind: hub!, projectId: id, projectName: projects.nameOfProject(id) })
     }
 
-    return runs.inRun(id, page, openTask, async context => {
+    const folder = projects.workDir(id)
+    const framesDir = join(folder, 'frames')
+    const extract = async (context: FindingContext, { mayShow, shows }: Keeping): Promise<ServerAnswer> => {
       const { part, chosen } = keptPart(id, asked, context.task)
       if (hub === 'get' && chosen.length === 0) return failed(422, 'no-frames')
       const refused = await runs.register(id, context.signal)
@@ -84,12 +87,10 @@ export function createSecondStep(
         return storeResult(id, localResult({ chosen, lines: [], stills: [], language: names }), context)
       }
 
-      const folder = projects.workDir(id)
-      await mkdir(folder, { recursive: true })
       const facts = await onVideo(video, file => probe(file, context.signal))
       const source: Source = { video, folder, facts, part }
       const spans = chosen.flatMap(segment => segment.spans)
-      const stills = hub === 'get' ? await takeStills(source, spans, context) : []
+      const stills = hub === 'get' ? await takeStills(source, framesDir, spans, context) : []
 
       context.send('audio', 0)
       context.begin('speech')
@@ -104,7 +105,12 @@ export function createSecondStep(
 
       if (hub === 'get') {
         const result = localResult({ chosen, lines, stills, language })
-        return (await uploadFrames(id, result, stills, context)) ?? storeResult(id, result, context)
+        const refusedStill = await uploadFrames(id, result, stills, context)
+        if (refusedStill) return refusedStill
+        mayShow(stills)
+        const stored = await storeResult(id, result, context)
+        if (stored.status === 200) shows(stills)
+        return stored
       }
       if (lines.length === 0) return failed(422, 'no-speech')
       context.send('upload', 1)
@@ -115,7 +121,10 @@ export function createSecondStep(
         const analysis = { task, language, lines, duration, names, local, ...(ai && { ai }) }
         return call('POST', pathOf(id, 'analyze'), analysis)
       })
-    })
+    }
+    return runs.inRun(id, page, openTask, context =>
+      keepingStills(framesDir, keeping => extract(context, keeping)),
+    )
   }
 
   // The part that the first step looked at, and what of the chosen segments lies in it.
@@ -139,7 +148,8 @@ export function createSecondStep(
   }
 
   async function takeStills(
-    { video, folder, facts, part }: Source,
+    { video, facts, part }: Source,
+    framesDir: string,
     spans: Span[],
     { send, begin, log, signal }: FindingContext,
   ): Promise<VideoStill[]> {
@@ -150,7 +160,6 @@ export function createSecondStep(
     const runs = stillRuns({ from, to: Math.min(to, facts.duration) }, spans)
     const expected = runs.reduce((sum, { first, last }) => sum + last - first + 1, 0)
     const onCount = (count: number) => send('frames', Math.min(1, count / expected))
-    const framesDir = join(folder, 'frames')
     const stills = await onVideo(video, file => extractFrames(file, framesDir, from, runs, signal, onCount))
     log(`${stills.length} stills`)
     return stills.filter(({ t }) =>

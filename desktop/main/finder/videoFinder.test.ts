@@ -196,6 +196,11 @@ test.each([
   const before = { from: 0, to: 4, every: 0.2, count: 20, segments: [], at: 1 }
   mkdirSync(join(userDataDir, 'work/p1'), { recursive: true })
   writeFileSync(join(userDataDir, 'work/p1/segments.json'), JSON.stringify(before))
+  const shown = ['scan', 'frames'].map(name => join(userDataDir, 'work/p1', name))
+  for (const dir of shown) {
+    mkdirSync(dir)
+    writeFileSync(join(dir, '9.00.jpg'), 'shown')
+  }
   speech.ensureModel = () => (during === 'model' ? never : Promise.resolve('/model'))
   speech.transcribe = (_raw, _model, signal) =>
     new Promise((resolve, reject) => {
@@ -221,6 +226,9 @@ test.each([
   const uploads = [...asked('scan'), ...asked('stills')]
   expect(uploads.every(({ body }) => (body!.signal as AbortSignal).aborted)).toBe(true)
   expect(finder.savedSegments('p1')).toEqual(before)
+  // The server may have taken a result that it was being told.
+  const left = (dir: string) => readdirSync(dir).filter(name => during !== 'result' || name === '9.00.jpg')
+  expect(shown.map(left)).toEqual([['9.00.jpg'], ['9.00.jpg']])
   expect(runs.startWork('p1')).not.toBeNull() // free again
 })
 
@@ -277,7 +285,8 @@ test('the second step without a first one looks at the whole video; a silent one
   expect(await choose()).toEqual({ status: 422, json: { code: 'no-frames' } })
   expect(report()).toMatchObject({ state: 'failed', stuck: { step: 'open', text: 'no-frames' } })
   expect(await choose([title(1, 2)])).toMatchObject({ status: 200 })
-  expect(readdirSync(join(userDataDir, 'work/p1/frames'))).toHaveLength(5)
+  const files = ['0.50.jpg', '1.00.jpg', '1.50.jpg', '2.00.jpg', '2.50.jpg']
+  expect(readdirSync(join(userDataDir, 'work/p1/frames')).sort()).toEqual(files)
   expect(asked('result')[0]!.body!.result).toMatchObject({
     lines: [],
     lineStyles: {},

@@ -54,18 +54,19 @@ test('stills keep their times where a recording stands still', async () => {
   expect(counts.at(-1)).toBe(8)
 })
 
-test('a cancelled extraction leaves nothing to the next one', async () => {
+test('stills come to those of other runs, and a cancelled run leaves only whole ones', async () => {
   const folder = join(dir, 'again')
   mkdirSync(folder)
-  writeFileSync(join(folder, '00099.jpg'), 'old')
+  for (const name of ['0.50.jpg', '3.00.jpg']) writeFileSync(join(folder, name), 'old')
   const video = await make('long.mp4', '-f', 'lavfi', '-i', 'testsrc2=d=20:s=320x180:r=30')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 60)
-  await expect(extractFrames(video, folder, 0, [{ first: 0, last: 40 }], stop.signal)).rejects.toThrow(
-    'cancelled',
-  )
-  expect(await extractFrames(video, folder, 0, [{ first: 0, last: 1 }])).toHaveLength(2)
-  expect(readdirSync(folder)).toHaveLength(2)
+  const [cancelled, two] = [40, 1].map(last => [{ first: 0, last }])
+  await expect(extractFrames(video, folder, 0, cancelled!, stop.signal)).rejects.toThrow('cancelled')
+  expect(readdirSync(folder).every(name => name.endsWith('.jpg'))).toBe(true)
+  expect(await extractFrames(video, folder, 0, two!)).toHaveLength(2)
+  const sizes = ['0.50.jpg', '3.00.jpg'].map(name => statSync(join(folder, name)).size)
+  expect([sizes[0]! > 1000, sizes[1]]).toEqual([true, 3])
 })
 
 test('one frame, and the last one where the video has no later', async () => {

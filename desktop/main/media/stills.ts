@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { wholeFile } from '../../../shared/node/wholeFile'
+import { unfinished, wholeFile } from '../../../shared/node/wholeFile'
+import { report } from '../base/report'
 import { ffmpegPath, inputOf, partArgs, run, secondsText } from './ffmpeg'
 import { probe } from './probe'
 import { pictureStream, shownPicture } from './shownPicture'
@@ -39,7 +40,13 @@ type Extraction = {
 }
 
 /**
- * Empties the folder first. Still k shows the video at k times the step, counted from `from`.
+ * A still is called after its moment: taken again it is the same picture, and stills of several runs can stand side by
+ * side.
+ */
+export const stillName = (seconds: number) => `${seconds.toFixed(2)}.jpg`
+
+/**
+ * Adds to the folder. Still k shows the video at k times the step, counted from `from`.
  * `onCount` hears how many are there while they come.
  */
 export async function extractFrames(
@@ -52,12 +59,11 @@ export async function extractFrames(
 ): Promise<VideoStill[]> {
   const how = { every: STILL_EVERY, maxEdge: STILL_MAX_EDGE, quality: STILL_QUALITY, signal, onCount }
   const timeOf = (still: number) => from + still * STILL_EVERY
-  await emptyFolder(folder)
   const stills: VideoStill[] = []
   for (const { first, last } of runs) {
     // Half a step more, so that no rounding of frame times adds or takes away one.
     const part = { from: timeOf(first), to: timeOf(last + 0.5) }
-    stills.push(...(await extract(file, folder, { ...how, part, first })))
+    await extract(file, folder, { ...how, part, first }, stills)
   }
   return stills
 }
@@ -71,18 +77,14 @@ export async function extractScan(
   every: number,
   signal: AbortSignal | undefined,
   onCount: OnCount,
-) {
-  await emptyFolder(folder)
+): Promise<VideoStill[]> {
+  const stills: VideoStill[] = []
   const small = { maxEdge: SCAN_MAX_EDGE, quality: SCAN_QUALITY }
-  return extract(file, folder, { every, part: { from, to }, first: 0, ...small, signal, onCount })
+  await extract(file, folder, { every, part: { from, to }, first: 0, ...small, signal, onCount }, stills)
+  return stills
 }
 
-async function emptyFolder(folder: string) {
-  await rm(folder, { recursive: true, force: true })
-  await mkdir(folder, { recursive: true })
-}
-
-async function extract(file: string, folder: string, how: Extraction): Promise<VideoStill[]> {
+async function extract(file: string, folder: string, how: Extraction, stills: VideoStill[]) {
   const { every, part, first, maxEdge, quality, signal, onCount } = how
   const filters = [
     // Screen recordings hold no frames while nothing moves: without this the stills after such a stretch would
@@ -93,36 +95,44 @@ async function extract(file: string, folder: string, how: Extraction): Promise<V
     AS_JPEG,
   ]
   const stream = pictureStream(await probe(file, signal))
-  const numbers = ['-start_number', String(first + 1)]
-  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), ...numbers, '%05d.jpg']
+  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
   const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), ...stream]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
-  const stopCounting = onCount && countStills(folder, onCount)
-  await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: folder }).finally(stopCounting)
-  const names = await stillNames(folder)
-  onCount?.(names.length)
-  return names.flatMap(name => {
-    const i = Number.parseInt(name) - 1
-    if (i < first) return []
-    return [{ i, t: Math.round((part.from + (i - first) * every) * 100) / 100, file: join(folder, name) }]
-  })
-}
-
-function countStills(folder: string, onCount: OnCount) {
-  let over = false
-  const counting = setInterval(async () => {
-    const names = await stillNames(folder).catch(() => []) // the folder may be gone by now
-    if (!over) onCount(Math.max(0, names.length - 1)) // the newest may be half-written
+  const partDir = unfinished(join(folder, 'new'))
+  await rm(partDir, { recursive: true, force: true })
+  await mkdir(partDir, { recursive: true })
+  let taken = 0
+  function takeOver(names: string[]) {
+    for (const name of names) {
+      const t = Math.round((part.from + taken * every) * 100) / 100
+      const still = { i: first + taken, t, file: join(folder, stillName(t)) }
+      renameSync(join(partDir, name), still.file)
+      taken++
+      stills.push(still)
+    }
+    onCount?.(stills.length)
+  }
+  const whileComing = setInterval(() => {
+    try {
+      takeOver(newStills(partDir).slice(0, -1)) // the newest may be half-written
+    } catch (error) {
+      report('Showing stills while they come', error) // they are taken over in the end, or that fails as a whole
+    }
   }, 250)
-  return () => {
-    over = true
-    clearInterval(counting)
+  try {
+    await run(ffmpegPath(), [...args, ...output], signal, undefined, { cwd: partDir })
+    takeOver(newStills(partDir))
+  } finally {
+    clearInterval(whileComing)
+    await rm(partDir, { recursive: true, force: true })
   }
 }
 
-const stillNames = async (folder: string) =>
-  (await readdir(folder)).filter(name => /^\d{5}\.jpg$/.test(name)).sort()
+const newStills = (partDir: string) =>
+  readdirSync(partDir)
+    .filter(name => /^\d+\.jpg$/.test(name))
+    .sort()
 
 /** One picture of the video as a JPEG, at most `heightPx` high. It appears whole or not at all. */
 export async function takeFrame(

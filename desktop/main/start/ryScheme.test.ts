@@ -8,7 +8,7 @@ import { createRyScheme } from './ryScheme'
 let dir = ''
 beforeAll(() => {
   dir = mkdtempSync(join(tmpdir(), 'lumaquill-'))
-  for (const file of ['p1/frames/00001.jpg', 'p1/frames/00008.jpg', 'p1/scan/00001.jpg', 'p1/video.MOV']) {
+  for (const file of ['p1/frames/0.00.jpg', 'p1/frames/3.50.jpg', 'p1/scan/0.20.jpg', 'p1/video.MOV']) {
     mkdirSync(join(dir, file, '..'), { recursive: true })
     writeFileSync(join(dir, file), 'bytes')
   }
@@ -69,8 +69,12 @@ test('files of this computer', async () => {
   })
   const statuses = async (...addresses: string[]) =>
     Promise.all(addresses.map(async address => (await serve(ask(address))).status))
-  expect(await statuses('ry://frame/p1/0', 'ry://frame/p1/007', 'ry://scan/p1/0')).toEqual([200, 200, 200])
-  expect(await statuses('ry://frame/p1/1', 'ry://frame/p1/x', 'ry://media/p2')).toEqual([404, 404, 404])
+  expect(await statuses('ry://frame/p1/0?t=0', 'ry://frame/p1/7?t=3.5', 'ry://scan/p1/1?t=0.2')).toEqual([
+    200, 200, 200,
+  ])
+  expect(await statuses('ry://frame/p1/7?t=4', 'ry://frame/p1/0?t=../0', 'ry://media/p2')).toEqual([
+    404, 404, 404,
+  ])
   expect(await statuses('ry://poster/p1', 'ry://gallery/e/live/', 'ry://admin/users.js')).toEqual([
     404, 404, 404,
   ])
@@ -80,7 +84,7 @@ test('files of this computer', async () => {
   const video = await serve(ask('ry://media/p1', 'bytes=-2'))
   expect(video.headers).toMatchObject({ 'content-type': 'video/quicktime', 'content-range': 'bytes 3-4/5' })
   expect(video.headers).not.toHaveProperty('access-control-allow-origin')
-  expect((await serve(ask('ry://frame/p1/0'))).headers['access-control-allow-origin']).toBe('*')
+  expect((await serve(ask('ry://frame/p1/0?t=0'))).headers['access-control-allow-origin']).toBe('*')
 })
 
 test('four frames are taken at once, each once, and a failed one is tried again', async () => {

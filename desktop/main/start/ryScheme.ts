@@ -8,6 +8,7 @@ import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
 import { reportUnless } from '../base/report'
 import type { ServerFile } from '../base/serverCall'
 import { PLAYER_COPY } from '../media/playerCopies'
+import { stillName } from '../media/stills'
 import type { KeptFrame } from './keptFrames'
 
 type Answer = RyAnswer | Promise<RyAnswer>
@@ -148,13 +149,15 @@ function createClipCache(maxBytes: number) {
 // Files of this computer's projects
 
 type Found = { file: string; type?: string } | null
-type Find = (id: string, item: string, path: string) => Found | Promise<Found>
+type Find = (id: string, item: string, request: RyRequest) => Found | Promise<Found>
 
 function localFiles(sources: RySources): Record<string, Find> {
   const { workDir, keptFrame, videoPathOf, projectFile, elementPicture } = sources
   const file = (path: string | null | undefined): Found => (path ? { file: path } : null)
-  const still = (folder: string) => (id: string, item: string) =>
-    file(/^\d+$/.test(item) && workDir ? join(workDir(id), folder, stillName(Number(item))) : null)
+  const still = (folder: string) => (id: string, _item: string, request: RyRequest) => {
+    const seconds = Number(new URLSearchParams(request.query).get('t') || Number.NaN)
+    return file(seconds >= 0 && workDir ? join(workDir(id), folder, stillName(seconds)) : null)
+  }
 
   return {
     media: (id, item) =>
@@ -169,15 +172,12 @@ function localFiles(sources: RySources): Record<string, Find> {
     frame: still('frames'),
     scan: still('scan'),
     element: async (id, item) => file(/^E\d{1,3}$/.test(item) ? await elementPicture?.(id, item) : null),
-    'project-file': (id, _item, path) => {
+    'project-file': (id, _item, { path }) => {
       const encoded = path.replace(/^\/+[^/]+\//, '')
       return projectFile?.(id, decodeURIComponent(encoded)) ?? null
     },
   }
 }
-
-// The stills on disk are numbered from 1.
-const stillName = (index: number) => `${String(index + 1).padStart(5, '0')}.jpg`
 
 function fromDisk(find: Find) {
   return async (request: RyRequest): Promise<RyAnswer> => {
@@ -185,7 +185,7 @@ function fromDisk(find: Find) {
     if (!/^[\w-]{1,64}$/.test(id)) return notFound
     let found: Found
     try {
-      found = await find(id, item, request.path)
+      found = await find(id, item, request)
     } catch (error) {
       // Pages may ask for anything.
       if (!(error instanceof URIError)) reportUnless('gone', 'Serving a file of a project', error)

@@ -14,7 +14,7 @@ export const stripUrl = (id: string, index: number) => `ry://strip/${id}/${index
 export const frameUrl = (id: string, index: number, times: GetHubResult['times']) =>
   `ry://frame/${id}/${index}?t=${times[index]}`
 export const scanUrl = (id: string, index: number, { from, every }: Pick<FoundSegments, 'from' | 'every'>) =>
-  `ry://scan/${id}/${index}?t=${(from + index * every).toFixed(2)}`
+  `ry://scan/${id}/${index}?t=${Math.round((from + index * every) * 100) / 100}`
 
 /** At most `most` stills of the first step, spread evenly over the spans. */
 export function stillsOf(
