@@ -1,7 +1,7 @@
 // All that the member has, as a list that can be compared: what the screens show, and the files behind it.
 
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import type { Project } from '../../desktop/bridge/projects'
@@ -15,8 +15,8 @@ declare const lumaquill: Bridge
  */
 export type Belongings = Readonly<Record<string, string>>
 
-/** Built from the member's files, and built again when it is missing. */
-const MADE_ANEW = /^Effects\/.*\/(live|preview)\//
+/** Built from the member's files, and built again when it is missing; and copies that only an undo needs. */
+const MADE_ANEW = /^Effects\/.*\/(live|preview)\/|^\.lumaquill\//
 
 export async function belongingsOf(page: DrivenPage, home: string): Promise<Belongings> {
   const { root, shown, missing } = await page.evaluate(async () => {
@@ -57,8 +57,11 @@ export function whatIsIn(file: string): string {
     const { id, ...meta } = JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
     return JSON.stringify(meta)
   }
-  return `${statSync(file).size} bytes, ${createHash('sha1').update(readFileSync(file)).digest('hex')}`
+  return holding(readFileSync(file))
 }
+/** How the belongings name a file with this in it. */
+export const holding = (content: string | Buffer) =>
+  `${Buffer.byteLength(content)} bytes, ${createHash('sha1').update(content).digest('hex')}`
 
 /** What one has and the other has not, or has otherwise. Empty when they are equal. */
 export function differences(expected: Belongings, found: Belongings): string[] {

@@ -84,7 +84,7 @@ async function startCrashing(home: string, env: Record<string, string>) {
   async function begin(kind: string, order: object | null) {
     await fill(app, films)
     const had = await belongingsOf(app.page, home)
-    const write = kinds[kind]!.begin({ app, home, had, film: films[0]!, turn: ++turn })
+    const write = await kinds[kind]!.begin({ app, home, had, film: films[0]!, turn: ++turn })
     rmSync(notesFile, { force: true })
     if (order) writeFileSync(orderFile, JSON.stringify({ id: turn, notes: notesFile, ...order }))
     const done = write.act().then(() => settled(write.after))
@@ -137,13 +137,19 @@ async function placeEffect({ page }: DrivenApp) {
   await page.waitFor(async () => (await lumaquill.galleryEffects('en'))[0]?.stills.length, 'the first effect')
 }
 
-/** Brings films in as projects where there are fewer. */
-async function fill({ page }: DrivenApp, films: string[]) {
-  const count = await page.evaluate(async () => Object.keys(await lumaquill.localProjects()).length)
+/** Brings films in as projects where there are fewer. Each project has a note. */
+async function fill(app: DrivenApp, films: string[]) {
+  const { page } = app
+  const count = await page.evaluate(async () => {
+    const ids = Object.keys(await lumaquill.localProjects())
+    for (const id of ids) if (!(await lumaquill.projectDoc(id))) await lumaquill.saveProjectDoc(id, 'A note')
+    return ids.length
+  })
   if (count >= films.length) return
   await page.evaluate(films => lumaquill.importVideos('get', films), films)
   await page.waitFor(async () => {
     const projects = Object.values(await lumaquill.localProjects())
     return projects.every(({ dir, fileName, pending }) => dir && fileName && !pending)
   }, 'the first projects')
+  await fill(app, films)
 }

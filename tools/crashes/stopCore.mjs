@@ -160,6 +160,7 @@ fs.promises.open = async (file, flags, ...more) => {
   paths.set(handle.fd, file)
   for (const name of ['writeFile', 'write', 'appendFile'])
     handle[name] = watched(data => changes.write(handle.fd, data), handle[name])
+  handle.truncate = watched(() => changes.ftruncate(handle.fd), handle.truncate)
   return handle
 }
 

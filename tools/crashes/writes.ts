@@ -1,11 +1,15 @@
 // The kinds of writes that the crash test cuts short. To add one, describe it here: what it does in the application,
 // and what the member has once it is done. The moments within it are found by themselves.
 
-import { cpSync } from 'node:fs'
-import { join } from 'node:path'
+import { cpSync, readFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
+import { prettyJson } from '../../desktop/main/base/jsonFiles'
+import { changed, wishedChanges } from '../../devserver/agent/wishes'
+import type { Cue } from '../../shared/effectFormat'
+import type { JsonRecord } from '../../shared/narrow'
 import type { DrivenApp, DrivenPage } from '../drive'
-import { type Belongings, whatIsIn } from './belongings'
+import { type Belongings, holding, whatIsIn } from './belongings'
 import type { ExactMoment } from './crashing'
 
 declare const lumaquill: Bridge
@@ -27,7 +31,7 @@ export type Write = {
   after: Belongings
 }
 export type Kind = {
-  begin: (round: Round) => Write
+  begin: (round: Round) => Write | Promise<Write>
   /** The moments that `npm test` tries, by how their names begin: `tools/crash.ts --moments` tells them. */
   weakAt: ExactMoment[]
 }
@@ -79,8 +83,93 @@ export const kinds: Record<string, Kind> = {
     },
     weakAt: [before('rename projects.json.part to projects.json')],
   },
+  'a note is saved': fileIn('cut Plumcast/', ({ app, turn }, name) => {
+    const text = `Day ${turn}\n`.repeat(turn % 2 ? 1 : 5000)
+    return {
+      file: `${name}.md`,
+      holds: text,
+      act: id => app.page.evaluate((id, text) => lumaquill.saveProjectDoc(id, text), id, text),
+    }
+  }),
+  'a file is added to a project': fileIn('rename Plumcast/', ({ app, film, turn }) => {
+    const file = join(film, '..', `Rushes ${turn}.mp4`)
+    cpSync(film, file)
+    return {
+      file: `Rushes ${turn}.mp4`,
+      holds: readFileSync(film),
+      act: id =>
+        app.page.evaluate(
+          (id, file) => lumaquill.addProjectFiles(id, '', [file as unknown as File]),
+          id,
+          file,
+        ),
+    }
+  }),
+  'a caption font is chosen': fileIn('write Plumcast/', ({ app, turn }) => {
+    const choice = { family: `Font ${turn}`, from: 'system' as const }
+    return {
+      file: 'font.json',
+      holds: prettyJson(choice),
+      act: id => app.page.evaluate((id, choice) => lumaquill.projectFontSet(id, choice), id, choice),
+    }
+  }),
+  'a text of an effect is saved': {
+    async begin({ app, had, turn }) {
+      const { id, path, content } = await effectRecord(app.page, 'content.json')
+      const [cue, ...cues] = content.cues as Cue[]
+      const next = { ...cue!, text: `Text ${turn}` }
+      return {
+        act: () => app.page.evaluate((id, cue) => lumaquill.gallerySave(id, cue), id, next),
+        after: { ...had, [path]: holding(prettyJson({ ...content, cues: [next, ...cues] })) },
+      }
+    },
+    weakAt: [before('rename Effects/')],
+  },
   'the projects folder moves': movedTo('Work', 'rename Plumcast to'),
   'the projects folder moves to another disk': movedTo('Other disk', 'write prefs.json.part'),
+  'the agent changes an effect': {
+    async begin({ app, had, turn }) {
+      const { folder, path, content } = await effectRecord(app.page, 'template.json')
+      const text = turn % 2 ? 'make it bigger' : 'make it smaller'
+      const next = wishedChanges(text, content).reduce(changed, content)
+      const chat = `/api/projects/${await idOf(app.page, projectsIn(had)[0]!)}/chat`
+      return {
+        // While it works on something else it refuses.
+        act: () =>
+          app.page.evaluate(
+            async (chat, body) => {
+              while ((await lumaquill.api('POST', chat, body)).status !== 200)
+                await new Promise(resolve => setTimeout(resolve, 100))
+            },
+            chat,
+            { text, focus: { folder } },
+          ),
+        after: { ...had, [path]: holding(prettyJson(next)) },
+      }
+    },
+    weakAt: [before('rename Effects/')],
+  },
+}
+
+/** A write that gives a project a file. */
+function fileIn(
+  weakAt: string,
+  write: (
+    round: Round,
+    project: string,
+  ) => { file: string; holds: string | Buffer; act: (id: string) => Promise<unknown> },
+): Kind {
+  return {
+    begin(round) {
+      const name = projectsIn(round.had)[0]!
+      const { file, holds, act } = write(round, name)
+      return {
+        act: async () => act(await idOf(round.app.page, name)),
+        after: { ...round.had, [`Plumcast/${name}/${file}`]: holding(holds) },
+      }
+    },
+    weakAt: [before(weakAt)],
+  }
 }
 
 function movedTo(place: string, weakAt: string): Kind {
@@ -115,3 +204,14 @@ const moved = (had: Belongings, from: string, to: string | null): Belongings =>
       return to === null ? [] : [[to + path.slice(from.length), holds]]
     }),
   )
+
+/** A record of the first effect. Paths are relative to the projects root. */
+async function effectRecord(page: DrivenPage, name: string) {
+  const { root, effect } = await page.evaluate(async () => ({
+    root: await lumaquill.projectsRoot(),
+    effect: (await lumaquill.galleryEffects('en'))[0]!,
+  }))
+  const file = join(effect.folder, name)
+  const content = JSON.parse(readFileSync(file, 'utf8')) as JsonRecord
+  return { id: effect.id, folder: relative(root, effect.folder), path: relative(root, file), content }
+}

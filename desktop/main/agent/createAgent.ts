@@ -152,18 +152,23 @@ export function createAgent(deps: AgentDeps) {
     }
   }
 
-  async function post({ id }: AgentTask, answer: ToolAnswer, signal: AbortSignal) {
+  const postOnce = ({ id }: AgentTask, answer: ToolAnswer) =>
+    call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
+  async function post(task: AgentTask, answer: ToolAnswer, signal: AbortSignal) {
     for (let tries = 1; tries <= POST_TRIES && !signal.aborted; tries++) {
-      const { status } = await call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
+      const { status } = await postOnce(task, answer)
       if (status > 0 && status < 500) return
       if (tries < POST_TRIES) await pause(2000 * tries, signal)
     }
   }
 
+  /** Those that cannot be sent now stay for the next time. */
   async function answerCutOff() {
-    for (const { task, answer } of cutOff.splice(0)) {
-      await post(task, await answer, new AbortController().signal)
-      openTasks.remove(task)
+    for (let next = cutOff[0]; next; next = cutOff[0]) {
+      const { status } = await postOnce(next.task, await next.answer)
+      if (status === 0 || status === 401 || status >= 500) return
+      openTasks.remove(next.task)
+      cutOff.shift()
     }
   }
 
@@ -174,6 +179,7 @@ export function createAgent(deps: AgentDeps) {
   async function pass() {
     let failedSinceMs: number | null = null
     for (;;) {
+      await answerCutOff()
       const { status, json } = await call('GET', `/api/agent/next?platform=${PLATFORM}`)
       if (status !== 200) {
         failedSinceMs ??= Date.now()
@@ -182,7 +188,6 @@ export function createAgent(deps: AgentDeps) {
         continue
       }
       failedSinceMs = null
-      void answerCutOff().catch(error => report('Answering for the tools of an earlier run', error))
       const live = new Set(asList(json.runs).map(run => (isRecord(run) ? run.run : run)))
       for (const { run, stop } of working.values()) if (!live.has(run)) stop.abort()
       const atWork = new Set([...working.values()].map(({ run }) => run))

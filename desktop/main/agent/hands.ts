@@ -51,7 +51,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
       const answer = { ok: false, error: 'Lumaquill was closed while this ran' }
       try {
         if (task.tool === 'run_command') await finishCommand(task, rootNow(), backups)
-        return { ...answer, changes: backups.changesOf(rootNow(), task.turn) }
+        return { ...answer, changes: backups.settle(rootNow(), task.turn) }
       } catch (error) {
         report('Looking for what an unfinished tool changed', error)
         return answer

@@ -4,6 +4,7 @@ import { lstatSync } from 'node:fs'
 import { link, mkdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { clone } from '../base/cloneFiles'
+import { clearUnfinished } from '../base/hiddenParts'
 import { slots } from '../base/turns'
 import { isDir } from '../projects/projectFolders'
 import type { FileChange } from './agentTask'
@@ -85,9 +86,13 @@ export function createTurnBackups() {
     keep: (root: string, turn: string, ...places: string[]) => touch(root, turn, places, false),
     /** Notes places that were not there before the turn. */
     noteNew: (root: string, turn: string, ...places: string[]) => touch(root, turn, places, true),
-    /** What the turn has changed so far, as its places look now. */
-    changesOf(root: string, turn: string): FileChange[] {
+    /** Removes what a crash left half written. Answers what the turn has changed, as its places look now. */
+    settle(root: string, turn: string): FileChange[] {
       const entries = readManifest(turnFolder(root, turn))?.entries ?? []
+      clearUnfinished(
+        root,
+        entries.map(({ path }) => path),
+      )
       return entries.flatMap(({ path, kind }): FileChange[] => {
         const isThere = exists(join(root, path))
         if (kind === 'absent') return isThere ? [{ path, change: 'created' }] : []

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { readdirSync, rm } from 'node:fs'
+import { readdirSync, rm, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { unfinished } from '../../../shared/node/wholeFile'
-import { reportUnless } from './report'
+import { report, reportUnless } from './report'
 
 // What is copied into a folder of the member's stands there under a hidden name until it is whole: what a quit or a
 // crash leaves is no half project and no half film.
@@ -25,4 +25,13 @@ export function clearParts(folder: string) {
     reportUnless('gone', 'Leftovers could not be looked for', error)
   }
   for (const name of names) rm(join(folder, name), { recursive: true, force: true }, () => {})
+}
+
+/** The same for files that were being written, and may not be written again soon. */
+export function clearUnfinished(folder: string, names: readonly string[]) {
+  try {
+    for (const name of names) rmSync(unfinished(join(folder, name)), { force: true })
+  } catch (error) {
+    report('Removing what is left of an unfinished file', error)
+  }
 }

@@ -7,13 +7,14 @@ import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { FolderEntry, FolderListing } from '../../bridge/projectFiles'
 import type { RenameAnswer } from '../../bridge/projects'
 import { cloneDir } from '../base/cloneFiles'
-import { clearParts, newPart } from '../base/hiddenParts'
+import { clearParts, clearUnfinished, newPart } from '../base/hiddenParts'
 import { reportUnless } from '../base/report'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
 import { inNotes, saveOver } from './noteSaves'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
 
-const LOCKED = [META, RESULT, 'font.json', 'source']
+const RECORDS = [META, RESULT, 'font.json']
+const LOCKED = [...RECORDS, 'source']
 const DEPTH = 8
 const MOST = 5000
 const MARKDOWN = /\.(md|markdown|mdx)$/i
@@ -229,6 +230,7 @@ async function bringIn(dir: string, make: (part: string) => Promise<void>, place
 /** Finishes or removes what a crash cut short in the project. */
 export async function tidyProject(dir: string) {
   clearParts(dir)
+  clearUnfinished(dir, RECORDS)
   await inNotes(dir, async () => {})
 }
 

@@ -12,6 +12,7 @@ import {
   INVALID_META,
   metaOf,
 } from '../../../../shared/effectFormat'
+import { clearUnfinished } from '../../base/hiddenParts'
 import { report, reportUnless } from '../../base/report'
 import { effectsDir } from '../../projects/projectFolders'
 import { CONTENT, EFFECT_META, isEffectFolder, newId, TEMPLATE, writeEffectMeta } from './effectFiles'
@@ -120,7 +121,10 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
     })
 
     owners = new Map(effects.map(({ id, dir }) => [id, dir]))
-    for (const { id, dir } of effects) lastIds.set(dir, id)
+    for (const { id, dir } of effects) {
+      if (!lastIds.has(dir)) clearUnfinished(dir, [EFFECT_META, TEMPLATE, CONTENT])
+      lastIds.set(dir, id)
+    }
     return effects.sort(
       (a, b) => order.compare(a.group || a.name, b.group || b.name) || order.compare(a.name, b.name),
     )
