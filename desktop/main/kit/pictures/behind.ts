@@ -155,28 +155,30 @@ class Grid {
       const upper = v.low[y]! * columns
       const lower = v.high[y]! * columns
       const down = v.part[y]!
-      for (let x = 0; x < area.w; x++) {
-        const [left, right, across] = [u.low[x]!, u.high[x]!, u.part[x]!]
-        for (let channel = 0; channel < 3; channel++, at++) {
-          const above = mixed(
-            colors[(upper + left) * 3 + channel]!,
-            colors[(upper + right) * 3 + channel]!,
-            across,
-          )
-          const below = mixed(
-            colors[(lower + left) * 3 + channel]!,
-            colors[(lower + right) * 3 + channel]!,
-            across,
-          )
-          out[at] = mixed(above, below, down)
+      for (let x = 0; x < area.w; x++, at += 3) {
+        const left = u.low[x]!
+        const right = u.high[x]!
+        const across = u.part[x]!
+        const weight = (1 - across) * (1 - down)
+        const weightRight = across * (1 - down)
+        const weightLower = (1 - across) * down
+        const weightBoth = across * down
+        const a = (upper + left) * 3
+        const b = (upper + right) * 3
+        const c = (lower + left) * 3
+        const d = (lower + right) * 3
+        for (let k = 0; k < 3; k++) {
+          out[at + k] =
+            colors[a + k]! * weight +
+            colors[b + k]! * weightRight +
+            colors[c + k]! * weightLower +
+            colors[d + k]! * weightBoth
         }
       }
     }
     return out
   }
 }
-
-const mixed = (a: number, b: number, part: number) => a * (1 - part) + b * part
 
 /** Between which cells each pixel lies, and how far from the first to the second. */
 export function between(pixels: number, size: number, cells: number) {

@@ -5,29 +5,45 @@ export type Components = { label: Int32Array; sizes: number[] }
 
 export function pieces(on: Uint8Array, w: number, h: number): Components {
   const label = new Int32Array(w * h)
-  const sizes = [0]
-  const stack = new Int32Array(w * h)
-  for (let start = 0; start < label.length; start++) {
-    if (!on[start] || label[start]) continue
-    const number = sizes.length
-    let size = 0
-    let open = 0
-    stack[open++] = start
-    label[start] = number
-    while (open > 0) {
-      const at = stack[--open]!
-      size++
-      const x = at % w
-      const y = (at - x) / w
-      for (let row = Math.max(0, y - 1); row <= Math.min(h - 1, y + 1); row++) {
-        for (let next = row * w + Math.max(0, x - 1); next <= row * w + Math.min(w - 1, x + 1); next++) {
-          if (!on[next] || label[next]) continue
-          label[next] = number
-          stack[open++] = next
-        }
+  // Each run of a row joins those of the row above that it touches: the earlier number is the one that stays.
+  const parents = [0]
+  const rootOf = (number: number) => {
+    let root = number
+    while (parents[root] !== root) root = parents[root]!
+    parents[number] = root
+    return root
+  }
+  for (let y = 0; y < h; y++) {
+    const row = y * w
+    for (let x = 0; x < w; x++) {
+      if (!on[row + x]) continue
+      const start = x
+      while (x < w && on[row + x]) x++
+      let own = 0
+      for (let above = Math.max(0, start - 1); y > 0 && above < Math.min(w, x + 1); above++) {
+        const other = label[row - w + above]!
+        if (other === 0 || other === own) continue
+        const root = rootOf(other)
+        if (own === 0) own = root
+        else if (root < own) {
+          parents[own] = root
+          own = root
+        } else parents[root] = own
       }
+      if (own === 0) own = parents.push(parents.length) - 1
+      label.fill(own, row + start, row + x)
     }
-    sizes.push(size)
+  }
+  const numbers = new Int32Array(parents.length)
+  const sizes = [0]
+  for (let number = 1; number < parents.length; number++) {
+    const root = rootOf(number)
+    numbers[number] = root === number ? sizes.push(0) - 1 : numbers[root]!
+  }
+  for (let at = 0; at < label.length; at++) {
+    if (label[at] === 0) continue
+    label[at] = numbers[label[at]!]!
+    sizes[label[at]!]!++
   }
   return { label, sizes }
 }

@@ -33,6 +33,7 @@ import { filled, inside } from './outlines'
 import { apart, FAR, NEAR, ramp } from './paint'
 import { paintCover } from './paintCover'
 import { pour, runInto } from './pour'
+import { enlarged, smallArea, smallPicture } from './smallPicture'
 
 export type CutterElement = {
   id: string
@@ -50,6 +51,8 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 
 /** Nothing in `cut` asks how far a front element lies away beyond this. */
 const FRONT_REACH = 26
+/** Twice this many pixels across, an element is looked at in a smaller picture first. */
+const LARGE = 600
 
 export function createCutter(
   picture: RgbaImage,
@@ -63,6 +66,7 @@ export function createCutter(
     return { element, rect, area, isSolid: element.solid && !element.words }
   })
   const covers = new Map<number, ElementCover>()
+  const smallPictures = new Map<number, RgbaImage>()
   const subjects = new Map<number, SubjectMask | null>()
   const { width, data } = picture
 
@@ -122,7 +126,7 @@ export function createCutter(
   /** A solid element in whose box the background shows inside the rim is no panel or photo, but paint. */
   function isBare(index: number, shape: Uint8Array): boolean {
     const { element, rect, area, isSolid } = shapes[index]!
-    if (!isSolid || (element.outline && element.outline.length > 4)) return false
+    if (!isSolid || (element.outline && element.outline.length > 4) || subjectOf(index)) return false
     const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect))
     const isFree = (_: number, x: number, y: number) =>
       !inRect(rect, x, y) && !others.some(other => inRect(other.rect, x, y))
@@ -193,26 +197,46 @@ export function createCutter(
         return { area, alpha: largestOf(alpha, area), paint: null }
       }
       rough = inReach
-    } else rough = above(edge(picture, area, shape, clamp(off, 3, 40), othersIn(index)), 0.5)
-    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6), othersIn(index)), area)
+    } else rough = above(roughEdge(index, shape, size), 0.5)
+    const others = othersIn(index, picture, area)
+    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6), others), area)
     return { area, alpha, paint: null }
   }
 
+  /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
+  function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
+    const { element, area } = shapes[index]!
+    const band = clamp(0.1 * size, 3, 40)
+    const times = Math.min(4, Math.floor(size / LARGE))
+    if (times < 2 || element.outline!.length < 3)
+      return edge(picture, area, shape, band, othersIn(index, picture, area))
+    const small = smallPictures.get(times) ?? smallPicture(picture, times)
+    smallPictures.set(times, small)
+    const within = smallArea(area, times)
+    const rim = inside(element.outline!, small, within)
+    return enlarged(
+      edge(small, within, rim, band / times, othersIn(index, small, within)),
+      within,
+      area,
+      times,
+    )
+  }
+
   /** A bit for each solid element that lies on a pixel of the area, but for those that carry this one. */
-  function othersIn(index: number): Uint32Array | null {
-    const { rect, area } = shapes[index]!
+  function othersIn(index: number, seen: RgbaImage, area: Area): Uint32Array | null {
+    const { rect, area: own } = shapes[index]!
     const beside = shapes.filter(
       ({ isSolid, element, rect: other }, k) =>
         k !== index &&
         isSolid &&
         (element.outline?.length ?? 0) > 2 &&
-        meet(other, area) &&
+        meet(other, own) &&
         !holds(other, rect),
     )
     if (beside.length === 0) return null
     const others = new Uint32Array(area.w * area.h)
     for (const [bit, { element }] of beside.slice(0, 32).entries()) {
-      const shape = inside(element.outline!, picture, area)
+      const shape = inside(element.outline!, seen, area)
       for (let at = 0; at < shape.length; at++) if (shape[at]) others[at]! |= 1 << bit
     }
     return others
@@ -302,7 +326,8 @@ export function createCutter(
 
   function hidden(id: string): HiddenBox | null {
     const index = indexOf(id)
-    if (index < 0) return null
+    // What keeps its own colours has no paint: finding its cover would be for nothing.
+    if (index < 0 || (shapes[index]!.isSolid && !isBare(index, shapeOf(index)))) return null
     const { area, alpha, paint } = coverOf(index)
     if (!paint) return null
     const near = distance(above(veilOf(index, area), 0.5), area.w, area.h)
@@ -325,11 +350,12 @@ export function createCutter(
     const { w, h } = area
     const alpha = cover.alpha.slice()
     const colors = new Float32Array(w * h * 3)
-    for (let at = 0; at < alpha.length; at++) {
-      const pixel = pixelOf(area, at)
-      const isPaint = paint && alpha[at]! <= 0.97
-      for (let channel = 0; channel < 3; channel++)
-        colors[at * 3 + channel] = isPaint ? paint[channel]! : data[pixel + channel]!
+    for (let y = 0, at = 0; y < h; y++) {
+      let pixel = ((area.y + y) * width + area.x) * 4
+      for (const end = at + w; at < end; at++, pixel += 4) {
+        if (paint && alpha[at]! <= 0.97) colors.set(paint, at * 3)
+        else for (let channel = 0; channel < 3; channel++) colors[at * 3 + channel] = data[pixel + channel]!
+      }
     }
 
     const front = takeFront(index, alpha, colors)

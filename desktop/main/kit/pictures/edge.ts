@@ -1,10 +1,12 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { above, areaOf, clamp, notAbove, type SubjectMask, where } from './areas'
+import { above, areaOf, clamp, notAbove, type SubjectMask } from './areas'
 import { dropSpecks, pieces } from './components'
 import { distance } from './distances'
 import { apartSquared, FAR, NEAR, ramp } from './paint'
 
+/** The sum of differences up to which colours count as one here. */
+const ALIKE = 5
 const OUTSIDE = 0
 const INSIDE = 1
 const BAND = 2
@@ -25,9 +27,9 @@ export function edge(
   others: Uint32Array | null = null,
 ): Float32Array {
   const { w, h } = area
-  const state = statesOf(picture, area, shape, band)
+  const { state, out } = statesOf(picture, area, shape, band)
   const raw = new Float32Array(w * h)
-  const mixAt = mixer(picture, area, state, band, others)
+  const mixAt = mixer(picture, area, { state, out }, band, others)
   for (let at = 0; at < raw.length; at++) {
     raw[at] = state[at] === BAND ? mixAt(at, shape[at]!) : state[at]!
   }
@@ -40,7 +42,7 @@ export function edge(
   return alpha
 }
 
-function statesOf({ width, height }: RgbaImage, area: Area, shape: Uint8Array, band: number): Uint8Array {
+function statesOf({ width, height }: RgbaImage, area: Area, shape: Uint8Array, band: number): States {
   const { w, h } = area
   const out = distance(shape, w, h)
   const into = distance(notAbove(shape, 0), w, h)
@@ -58,12 +60,13 @@ function statesOf({ width, height }: RgbaImage, area: Area, shape: Uint8Array, b
         x + area.x >= width - band ||
         y + area.y >= height - band
       state[at] = into[at]! > (isAtBorder ? Math.min(band, 3) : band) ? INSIDE : BAND
+      out[at] = -into[at]!
     }
   }
-  return state
+  return { state, out }
 }
 
-/** Colours met round a pixel, each once: the same again explains nothing more. */
+/** Colours met round a pixel, each once: nearly the same again explains nothing more. */
 class MetColors {
   count = 0
   readonly r = new Float64Array(ROUND.length)
@@ -71,7 +74,10 @@ class MetColors {
   readonly b = new Float64Array(ROUND.length)
 
   add(r: number, g: number, b: number) {
-    for (let i = 0; i < this.count; i++) if (this.r[i] === r && this.g[i] === g && this.b[i] === b) return
+    for (let i = 0; i < this.count; i++) {
+      const off = Math.abs(this.r[i]! - r) + Math.abs(this.g[i]! - g) + Math.abs(this.b[i]! - b)
+      if (off <= ALIKE) return
+    }
     this.r[this.count] = r
     this.g[this.count] = g
     this.b[this.count++] = b
@@ -85,11 +91,14 @@ class MetColors {
   }
 }
 
+/** `out` tells how far each pixel lies off the shape; inside of it less than nothing. */
+type States = { state: Uint8Array; out: Float32Array }
+
 /** Answers how much of a band pixel lies inside. */
 function mixer(
-  { width, data }: RgbaImage,
+  { width, height, data }: RgbaImage,
   area: Area,
-  state: Uint8Array,
+  { state, out }: States,
   band: number,
   others: Uint32Array | null,
 ) {
@@ -101,8 +110,10 @@ function mixer(
   const dy = Int32Array.from(ROUND.flatMap(([, y]) => steps.map(r => Math.round(y! * r))))
   const fronts = new MetColors()
   const backs = new MetColors()
-  const toFront = stepsTo(state, INSIDE, [w, h], stride)
-  const toBack = stepsTo(state, OUTSIDE, [w, h], stride)
+  // What runs off the picture is sure nearer to its rim.
+  const touches = area.x === 0 || area.y === 0 || area.x + w > width - band || area.y + h > height - band
+  const toFront = stepsTo(state, INSIDE, at => (touches ? 3 : band) + out[at]!, stride)
+  const toBack = stepsTo(state, OUTSIDE, at => band - out[at]!, stride)
 
   /** Takes the first colour of one side along each direction. */
   function lookAround(x: number, y: number, ahead: Uint8Array, colors: MetColors) {
@@ -143,16 +154,16 @@ function mixer(
 }
 
 /** How many steps away the next pixel of that kind is at least: those between can be left out. */
-function stepsTo(state: Uint8Array, kind: number, [w, h]: [number, number], stride: number): Uint8Array {
-  const away = distance(
-    where(state, value => value === kind),
-    w,
-    h,
-  )
-  const steps = new Uint8Array(away.length)
-  // The map counts up to a twelfth too much, and the points on the way are rounded.
+function stepsTo(
+  state: Uint8Array,
+  kind: number,
+  awayAt: (at: number) => number,
+  stride: number,
+): Uint8Array {
+  const steps = new Uint8Array(state.length)
+  // Distances count up to a twelfth too much, and the points on the way are rounded.
   for (let at = 0; at < steps.length; at++)
-    if (away[at] !== 0) steps[at] = clamp(Math.floor((away[at]! * 0.92 - 1.5) / stride), 1, 255)
+    if (state[at] !== kind) steps[at] = clamp(Math.floor((awayAt(at) * 0.92 - 2.5) / stride), 1, 255)
   return steps
 }
 

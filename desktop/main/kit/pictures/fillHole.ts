@@ -115,10 +115,13 @@ function roughPieces(data: Uint8Array, hole: Uint8Array, source: Uint8Array, siz
     const steps = stepsFrom(own, window.w, window.h)
     let around = 0
     let high = 0
+    // Of a wide ring a part tells as much.
+    const stride = Math.max(1, Math.round(band / 16))
     for (let at = 0; at < steps.length; at++) {
       if (steps[at] === 0 || steps[at]! > band) continue
       const x = window.x + (at % window.w)
       const y = window.y + Math.floor(at / window.w)
+      if (x % stride !== 0 || y % stride !== 0) continue
       const value = Math.max(...SCALES.map(scale => roughness(data, source, size, x, y, scale)))
       if (value < 0) continue
       around++
@@ -179,10 +182,18 @@ export function spread(values: Float32Array, known: Uint8Array, w: number, h: nu
     enlarge(small.values, [small.w, small.h], values, [w, h], open, channels)
   }
   const rounds = open.length > 1_000_000 ? 8 : open.length > 200_000 ? 20 : 40
-  const isEven = (at: number) => ((at % w) + Math.floor(at / w)) % 2 === 0
-  const sweeps = [open.filter(isEven), open.filter(at => !isEven(at))]
+  const sweeps = [everyOther(known, w, 0), everyOther(known, w, 1)]
   for (let round = 0; round < rounds; round++)
     for (const sweep of sweeps) relax(values, sweep, w, h, channels)
+}
+
+/** Of the open pixels those of one colour of a chessboard: none of them is another's neighbour. */
+function everyOther(known: Uint8Array, w: number, first: 0 | 1): Int32Array {
+  const found = new Int32Array(known.length)
+  let count = 0
+  for (let row = 0, y = 0; row < known.length; row += w, y++)
+    for (let at = row + ((y + first) & 1); at < row + w; at += 2) if (!known[at]) found[count++] = at
+  return found.slice(0, count)
 }
 
 function enlarge(

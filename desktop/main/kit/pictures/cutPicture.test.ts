@@ -1,0 +1,163 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, expect, test } from 'vitest'
+import type { PictureElement } from '../../../bridge/found'
+import type { SubjectMask } from './areas'
+import { composePicture } from './composePicture'
+import { cutPicture } from './cutPicture'
+import { createCutter } from './cutter'
+import type { ElementCuts, Outline } from './elementFolder'
+import { hiddenPicture } from './hiddenPicture'
+import { readRgba } from './pictureFiles'
+import { readAround } from './readAround'
+import { readPicture } from './readPicture'
+
+const home = mkdtempSync(join(tmpdir(), 'cut-'))
+afterAll(() => rmSync(home, { recursive: true, force: true }))
+
+const [width, height] = [480, 360]
+const draw = (shapes: string) =>
+  sharp(
+    Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${shapes}</svg>`,
+    ),
+  )
+
+type Place = [x: number, y: number, w: number, h: number]
+const SKY = `<linearGradient id="sky" x2="1" y2="1"><stop stop-color="#fc8"/><stop offset="1" stop-color="#e48"/></linearGradient>
+  <rect width="480" height="360" fill="url(#sky)"/>`
+
+function element(id: string, [x, y, w, h]: Place, more: Partial<PictureElement> = {}): PictureElement {
+  const box = { x: x / width, y: y / height, width: w / width, height: h / height }
+  const corners: Outline = [
+    [x, y],
+    [x + w, y],
+    [x + w, y + h],
+    [x, y + h],
+  ]
+  const outline = corners.map(([x, y]): Outline[0] => [x / width, y / height])
+  return { id, kind: 'other', title: id, text: null, solid: true, box, outline, ...more }
+}
+const round = (cx: number, cy: number, r: number): Outline =>
+  Array.from({ length: 24 }, (_, i) => [
+    (cx + r * Math.cos((i * Math.PI) / 12)) / width,
+    (cy + r * Math.sin((i * Math.PI) / 12)) / height,
+  ])
+
+async function read(name: string, file = join(home, `${name}.png`)) {
+  const dir = join(home, name)
+  return { dir, ...(await readPicture({ file, dir, longest: 300 })) }
+}
+const cutsIn = (dir: string): ElementCuts => JSON.parse(readFileSync(join(dir, 'cuts.json'), 'utf8'))
+
+test('what is cut out gives the picture again, and a panel is whole under what lies on it', async () => {
+  const panel = '<rect x="180" y="170" width="240" height="140" rx="14" fill="#246"/>'
+  const bars = '<path d="M40 60H140V80H100V150H80V80H40Z" fill="#fff"/>'
+  const ball = '<circle cx="300" cy="240" r="40" fill="#fd3"/>'
+  const name = '50%d off' // neither a pattern nor a series
+  await draw(SKY + bars + panel + ball).toFile(join(home, `${name}.png`))
+  const { dir } = await read(name)
+  const elements = [
+    element('E1', [40, 60, 100, 90], { solid: false, text: 'T' }),
+    element('E7', [0, 0, 480, 360], { of: ['E2', 'E3', 'E8'] }),
+    element('E2', [180, 170, 240, 140]),
+    element('E3', [260, 200, 80, 80], { outline: round(300, 240, 40) }),
+    element('E8', [0, 0, 480, 360], { of: ['E1'] }),
+    element('E9', [20, 300, 40, 40], { solid: false }), // there is nothing
+  ]
+  await readAround({ dir, elements })
+  expect(await cutPicture({ dir, elements })).toEqual({ cut: 6, background: true })
+  const { cuts } = cutsIn(dir)
+  expect(cuts.E9).toBeNull()
+  // Its member E8 comes later, and was not there yet.
+  expect(cuts.E7!.x).toBeGreaterThan(150)
+
+  const layers = ['E0', 'E1', 'E2', 'E3'].map(id => ({
+    input: join(dir, `cut-${id}.png`),
+    left: cuts[id]!.x,
+    top: cuts[id]!.y,
+  }))
+  const empty = sharp({ create: { width, height, channels: 4, background: '#0000' } })
+  const again = await readRgba(empty.composite(layers))
+  const picture = await readRgba(join(dir, 'picture.png'))
+  const off = picture.data.filter((value, at) => Math.abs(value - again.data[at]!) > 12)
+  expect(off.length / picture.data.length).toBeLessThan(0.002)
+
+  const under = await readRgba(join(dir, 'cut-E2.png'))
+  const middle = ((240 - cuts.E2!.y) * under.width + 300 - cuts.E2!.x) * 4
+  expect([...under.data.subarray(middle, middle + 4)]).toEqual([0x22, 0x44, 0x66, 255])
+
+  expect(await cutPicture({ dir, elements, alone: true })).toEqual({ cut: 5, background: false })
+  expect(cutsIn(dir).cuts).not.toHaveProperty('E0')
+})
+
+test('a covered word is shown to the server, and comes back whole', async () => {
+  const bar = '<rect x="40" y="150" width="400" height="50" fill="#fff"/>'
+  const ball = '<circle cx="240" cy="175" r="60" fill="#163"/>'
+  await draw(SKY + bar + ball).toFile(join(home, 'covered.png'))
+  const { dir } = await read('covered')
+  const elements = [
+    element('E1', [40, 150, 400, 50], { solid: false, text: '—' }),
+    element('E2', [180, 115, 120, 120], { outline: round(240, 175, 60) }),
+  ]
+  const [hidden, ...others] = await hiddenPicture({ dir, elements })
+  expect(others).toEqual([])
+  expect(hidden).toMatchObject({ id: 'E1', text: '—', width: 1400 })
+  expect(await sharp(hidden!.files[1]).metadata()).toMatchObject({ width: 1400, height: hidden!.height })
+
+  const whole = 'M833 4167L9167 4167L9167 5556L833 5556Z'
+  await cutPicture({ dir, elements, pieces: { E1: [whole] } })
+  const cut = await readRgba(join(dir, 'cut-E1.png'))
+  const { x, y } = cutsIn(dir).cuts.E1!
+  const alphaAt = (px: number) => cut.data[((175 - y) * cut.width + px - x) * 4 + 3]!
+  // Under the rim of what lies in front it goes on; deeper nobody ever looks.
+  expect([100, 182, 298, 400].map(alphaAt)).toEqual([255, 255, 255, 255])
+})
+
+test('pictures stand upright, keep what is clear, and nothing remains of one that is covered whole', async () => {
+  await draw('<rect width="240" height="360" fill="red"/>').png().toFile(join(home, 'clear.png'))
+  const { dir, ...clear } = await read('clear')
+  expect(clear).toEqual({ width, height, words: [], subjects: 0 })
+  const sent = await readRgba(join(dir, 'sent.jpg'))
+  expect([sent.width, sent.height]).toEqual([300, 225])
+  expect(sent.data[(100 * 300 + 250) * 4]).toBeCloseTo(128, -1)
+  expect(await cutPicture({ dir, elements: [element('E1', [0, 0, 240, 360])] })).toMatchObject({
+    background: false,
+  })
+  expect(cutsIn(dir).cuts.E0).toBeNull()
+
+  const turned = join(home, 'turned.jpg')
+  await draw(SKY).flatten().withMetadata({ orientation: 6 }).jpeg().toFile(turned)
+  expect(await read('turned', turned)).toMatchObject({ width: 360, height: 480 })
+
+  const target = join(home, 'none.png')
+  expect(await composePicture({ width: 9, height: 9, layers: [], target })).toBeNull()
+  expect(existsSync(target)).toBe(false)
+})
+
+test('a subject that the system found is the cut-out, and what is no element takes words away', async () => {
+  const picture = await readRgba(
+    draw(
+      `${SKY}<rect x="60" y="160" width="360" height="30" fill="#fff"/><circle cx="150" cy="175" r="50" fill="#26a"/>`,
+    ),
+  )
+  const maskOf = async (shape: string): Promise<SubjectMask> => {
+    const { data } = await readRgba(draw(shape))
+    return { x: 0, y: 0, width, height, data: data.filter((_, at) => at % 4 === 3) }
+  }
+  const ball = await maskOf('<circle cx="150" cy="175" r="50"/>')
+  const hand = await maskOf('<rect x="330" y="100" width="60" height="160"/>')
+  const elements = [
+    { id: 'E1', words: true, solid: false, box: { x: 0.125, y: 0.444, width: 0.75, height: 0.084 } },
+    { id: 'E2', words: false, solid: true, box: { x: 0.208, y: 0.347, width: 0.209, height: 0.278 } },
+  ]
+  const cutter = createCutter(picture, elements, [ball, hand])
+  const cut = cutter.cut('E2')!
+  expect([cut.x, cut.y, cut.width, cut.height]).toEqual([100, 125, 100, 100])
+  const word = cutter.cut('E1')!
+  const alphaAt = (x: number) => word.data[((175 - word.y) * word.width + x - word.x) * 4 + 3]
+  expect([alphaAt(260), alphaAt(360)]).toEqual([255, 0])
+  expect([cutter.cut('E5'), cutter.hidden('E5')]).toEqual([null, null])
+})
