@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import type { DrivenApp } from '../tools/drive'
 import { withSignedInApp } from '../tools/signedIn'
 
 /** A title that comes and goes. */
@@ -11,22 +13,28 @@ function drawVideo(file: string) {
   execFileSync('ffmpeg', ['-v', 'error', ...source, '-vf', title, '-pix_fmt', 'yuv420p', file])
 }
 
+const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
+/** An effect takes longer to make than `waitFor` waits. */
+async function until(page: DrivenApp['page'], code: string) {
+  while (!(await page.evaluate(code))) await wait(200)
+}
+
+async function extract({ page, userDataDir }: DrivenApp) {
+  const file = join(userDataDir, 'Sale.mp4')
+  drawVideo(file)
+  await page.click('hub-get')
+  await page.drop('project-import', [file])
+  await page.click('run-get')
+  await page.click('seg-extract')
+  await until(page, has('get-result'))
+}
+
 test('an extracted title becomes an effect that plays beside its video', () =>
-  withSignedInApp(async ({ page, userDataDir }) => {
-    const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
-    /** An effect takes longer to make than `waitFor` waits. */
-    async function until(code: string) {
-      while (!(await page.evaluate(code))) await wait(200)
-    }
-    const file = join(userDataDir, 'Sale.mp4')
-    drawVideo(file)
-    await page.click('hub-get')
-    await page.drop('project-import', [file])
-    await page.click('run-get')
-    await page.click('seg-extract')
-    await until(has('get-result'))
-    await until(`${has('extracting-art')} && ${has('run-progress')}`)
-    await until(has('done'))
+  withSignedInApp(async app => {
+    const { page } = app
+    await extract(app)
+    await until(page, `${has('extracting-art')} && ${has('run-progress')}`)
+    await until(page, has('done'))
     expect(await page.text('done')).toContain('The effect is extracted')
 
     const drawn = await page.waitFor<string>(
@@ -39,3 +47,36 @@ test('an extracted title becomes an effect that plays beside its video', () =>
     await page.waitFor(has('gallery-details'), 'the effect in My Effects')
     expect(page.errors).toEqual([])
   }))
+
+test('the AI of the own computer answers the chat and makes effects once it is switched on', () =>
+  withSignedInApp(
+    async app => {
+      const { page } = app
+      const programs = join(app.userDataDir, '../../.local/bin')
+      mkdirSync(programs, { recursive: true })
+      symlinkSync(resolve('tests/standInClaude.mjs'), join(programs, 'claude'))
+      await page.click('hub-settings')
+      await page.click('settings-local-ai')
+      await page.click('settings-local-ai')
+      await page.waitFor(
+        `${has('settings-local-ai')} && document.querySelector('[data-ui-id="settings-local-ai"]').dataset.state === 'checked'`,
+        'the switch',
+      )
+
+      await extract(app)
+      await until(page, has('done'))
+      const library = join(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'), 'Effects')
+      const [made] = readdirSync(library).filter(name => !name.startsWith('.'))
+      expect(readFileSync(join(library, made!, 'src/Effect.tsx'), 'utf8')).toContain('{cue.id}')
+      await page.click('open-chat')
+      await page.type(
+        'chat-input',
+        'plan:[{"tool":"list_files","input":{"path":"Effects"}},{"say":"There is {heard}"}]',
+      )
+      await page.press('Enter')
+      await page.waitFor(has('chat-reply'), 'the answer')
+      expect(await page.text('chat-reply')).toContain('There is Effects/')
+      expect(page.errors).toEqual([])
+    },
+    { member: 'ada' },
+  ))

@@ -2,6 +2,7 @@
 // becomes the answer under it, and can be taken back as a whole.
 
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../shared/narrow'
@@ -11,6 +12,8 @@ import { badRequest, type Call, fileAnswer, notFound, Refusal, type Routes } fro
 import { languageOf, taskIdOf } from '../work'
 import { answerChat } from './answerChat'
 import type { ChatEvent, FileChange } from './events'
+import { claudeChat, claudeMake, isForClaude } from './localAi/askClaude'
+import type { LocalAi } from './localAi/relay'
 import { makeEffect } from './makeEffect'
 import type { AgentRuns, Run } from './runs'
 
@@ -53,7 +56,7 @@ const mostMakes = 8
 const maxImages = 4
 const maxImageBytes = 5 * 1024 * 1024
 
-export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
+export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalAi): Routes {
   const { dataDir, rising, credits, works, projects } = parts
   const chats = openRecords<Chat>(join(dataDir, 'chats'))
   const stops = new Map<number, () => void>()
@@ -134,7 +137,14 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
     const stop = new AbortController()
     const project = chat.id.includes('.projects.') ? projects.get(chat.id.split('.projects.')[1]!) : undefined
     const result = project && projects.contentOf(project.id).result
-    const script = answerChat({ text: message.text, asked, names, project, result })
+    const forClaude = { localAi, owner: call, body: asked }
+    const script = isForClaude(forClaude)
+      ? claudeChat({
+          ...forClaude,
+          ...{ words: message.text, project, result, before: saidBefore(chat, message) },
+          images: attached.map(({ id }) => keptImage(id)),
+        })
+      : answerChat({ text: message.text, asked, names, project, result })
     const { run, ended } = runs.start({ ...aboutRun(call, message), kind: 'chat' }, script, stop.signal)
     message.status = 'running'
     message.agent = { ...factsOf(run), attached, tries }
@@ -161,6 +171,11 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
       }
       chats.put(chat)
     })
+  }
+
+  function keptImage(id: string) {
+    const bytes = readFileSync(imageFile(id))
+    return { type: pictureType(bytes), data: bytes.toString('base64') }
   }
 
   const aboutRun = ({ member, device }: Call, { id }: Message) => ({
@@ -196,7 +211,12 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
       status: 'running',
       isMake: true,
     }
-    const script = makeEffect({ project, style, found: projects.foundIn(project.id), body })
+    const about = { project, style, found: projects.foundIn(project.id), body }
+    const forClaude = { localAi, owner: call, body }
+    const script =
+      body.local === true && isForClaude(forClaude)
+        ? claudeMake({ ...forClaude, ...about })
+        : makeEffect(about)
     let used = 1
     const { run, ended } = runs.start(
       { ...aboutRun(call, message), kind: 'make', id: work.id },
@@ -301,6 +321,16 @@ export function createChats(parts: ServerParts, runs: AgentRuns): Routes {
     },
   }
 }
+
+const pictureType = (bytes: Buffer) =>
+  bytes[0] === 0xff ? 'image/jpeg' : bytes[0] === 0x52 ? 'image/webp' : 'image/png'
+
+const mostSaid = 20
+const saidBefore = ({ messages }: Chat, message: Message) =>
+  messages
+    .filter(one => one !== message && one.session === message.session && !one.isMake && one.text)
+    .slice(-mostSaid)
+    .map(({ role, text }) => ({ role, text }))
 
 const factsOf = ({ turn, id, changes, commands, events, effect, isCutShort = false }: Run): AgentFacts => ({
   turn,

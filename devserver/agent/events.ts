@@ -18,6 +18,21 @@ export type ToolAnswer = {
   error: string
 }
 
+const whole: Record<string, string> = { delta: 'message', thinkingDelta: 'thinking' }
+
+/** What came in pieces becomes one event, as it is kept. */
+export function wholeEvents(events: readonly ChatEvent[]): ChatEvent[] {
+  const kept: ChatEvent[] = []
+  let growing = ''
+  for (const { kind, text } of events) {
+    const last = kept.at(-1)
+    if (last && kind === growing) last.text += text
+    else kept.push({ kind: whole[kind] ?? kind, text })
+    growing = kind in whole ? kind : ''
+  }
+  return kept
+}
+
 const stepKinds: Record<string, string> = {
   list_files: 'read',
   read_file: 'read',

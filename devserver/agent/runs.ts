@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../shared/narrow'
+import { createBell } from '../bell'
 import { openRecords, type Rising } from '../files'
 import { type Call, fileAnswer, notFound, type Routes } from '../routes'
 import {
@@ -14,6 +15,7 @@ import {
   type FileChange,
   type LiveEvent,
   type ToolAnswer,
+  wholeEvents,
 } from './events'
 
 export type Phase = 'look' | 'write' | 'refine' | 'check' | 'serve'
@@ -46,6 +48,8 @@ export type Hand = {
   /** The same for a tool whose failure is an answer too. */
   tryTool: (name: string, input: JsonRecord) => Promise<ToolAnswer>
   say: (text: string) => void
+  /** A piece of what is being said or thought right now. */
+  piece: (kind: 'text' | 'thinking', text: string) => void
   think: (text: string) => void
   phase: (phase: Phase) => void
   made: (effect: MadeEffect) => void
@@ -84,11 +88,8 @@ export type AgentRuns = ReturnType<typeof createAgentRuns>
 export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: Rising }) {
   const runs = openRecords<Run>(join(dataDir, 'agent-runs'))
   const live = new Map<string, Live>()
-  const listeners = new Set<() => void>()
+  const { ring: wake, heard: news } = createBell()
   const lastAsked = new Map<string, number>()
-  const wake = () => {
-    for (const listener of [...listeners]) listener()
-  }
   const imageFile = (run: string, number: number) => join(dataDir, 'agent-images', run, String(number))
 
   for (const run of runs.all()) {
@@ -127,7 +128,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       const outcome =
         gone.signal.aborted && !signal.aborted ? { status: 'failed' as const, code: 'mac-gone' } : result
       run.isCutShort = entry.tasks.some(task => task.isHandedOut && !readingTools.includes(task.tool))
-      Object.assign(run, outcome, { events: entry.events.map(({ kind, text }) => ({ kind, text })) })
+      Object.assign(run, outcome, { events: wholeEvents(entry.events) })
       live.delete(run.id)
       runs.put(run)
       wake()
@@ -190,6 +191,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
         return answer
       },
       say: text => tell(entry, { kind: 'message', text }),
+      piece: (kind, text) => tell(entry, { kind: kind === 'text' ? 'delta' : 'thinkingDelta', text }),
       think: text => tell(entry, { kind: 'thinking', text }),
       phase(phase) {
         run.phase = phase
@@ -211,20 +213,6 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     }
     return numbers
   }
-
-  /** Resolves when something may be new for a computer, or nobody waits for it any more. */
-  const news = (ms: number, gone: AbortSignal) =>
-    new Promise<void>(resolve => {
-      const done = () => {
-        clearTimeout(timer)
-        listeners.delete(done)
-        gone.removeEventListener('abort', done)
-        resolve()
-      }
-      const timer = setTimeout(done, ms)
-      listeners.add(done)
-      gone.addEventListener('abort', done)
-    })
 
   async function next({ member, device, gone }: Call) {
     const mine = () =>

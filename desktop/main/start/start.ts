@@ -20,6 +20,7 @@ import { startFinder } from './startFinder'
 import { startFinderRuns } from './startFinderRuns'
 import { startJobs } from './startJobs'
 import { startKit } from './startKit'
+import { startLocalAi } from './startLocalAi'
 import { startMedia } from './startMedia'
 import { startPictures } from './startPictures'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
@@ -59,7 +60,8 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const kit = startKit(services, projects, effects)
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
-  const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit)
+  const localAi = startLocalAi(services)
+  const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit, localAi.localAi)
   const admin = startAdmin(services, projects)
 
   shell.scheme.serve(
@@ -81,13 +83,14 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     ...finder.handlers,
     ...pictures.handlers,
     ...agent.handlers,
+    ...localAi.handlers,
     ...admin.handlers,
     ...updateHandlers(services, env),
   })
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
     lang: () => resolveLang(services.preferences.current().lang, shell.languages()),
-    makeWay: () => 'api',
+    makeWay: () => (localAi.localAi.localAiOn() ? 'claude-code' : 'api'),
   })
 
   services.session.flush().catch(error => report('Ending signed-out sessions', error))

@@ -6,6 +6,7 @@ import { createMakeEffectApi } from '../agent/makeEffectApi'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
+import type { LocalAi } from '../local-ai/localAi'
 import type { Pictures } from '../pictures/createPictures'
 import type { Services } from './services'
 import type { Finder } from './startFinder'
@@ -21,6 +22,7 @@ export function startAgent(
   finder: Finder,
   pictures: Pick<Pictures, 'makeElement'>,
   kit: Kit,
+  localAi: LocalAi,
 ) {
   const common = {
     call: client.callServer,
@@ -45,7 +47,7 @@ export function startAgent(
     savedSegments: id => finder.savedSegments(id)?.segments ?? [],
     describedByMaker,
     wakeHands: agent.wakeHands,
-    localAi: { isOn: () => false, apply: async () => {} },
+    localAi: { isOn: localAi.localAiOn, apply: localAi.applyLocalAi },
   })
 
   const makeEffect: Runner = (args, context) =>

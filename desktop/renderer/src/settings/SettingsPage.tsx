@@ -1,6 +1,7 @@
 import { Check, Copy, ExternalLink } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { toast } from 'sonner'
+import type { LocalAiState } from '../../../bridge/ai'
 import type { MoveRootAnswer } from '../../../bridge/projects'
 import { Button } from '../components/ui/button'
 import { Segmented } from '../components/ui/segmented'
@@ -28,6 +29,7 @@ export const SettingsPage = () => (
     <General />
     <Account />
     <ProjectFolder />
+    <Admin />
     <About />
   </MiddleColumn>
 )
@@ -189,6 +191,35 @@ function ProjectFolder() {
         <Button variant="outline" data-ui-id="projects-folder-move" onClick={move}>
           {t.moveProjectsFolder}
         </Button>
+      </SettingRow>
+    </Part>
+  )
+}
+
+function Admin() {
+  const t = useStrings()
+  const [localAi, setLocalAi] = useState<LocalAiState | null>(null)
+  useEffect(() => {
+    const ask = () => void bridge().localAi().then(setLocalAi)
+    ask()
+    return bridge().onLocalAiChanged(ask)
+  }, [])
+  if (!localAi) return null
+  const { on, installed, ready } = localAi
+  const hint = !installed ? t.localAi.missing : on && !ready ? t.localAi.notTaken : t.localAi.hint
+  return (
+    <Part title={t.settingsPages.admin} uiId="settings-admin">
+      <SettingRow label={t.localAi.name} hint={hint}>
+        <Switch
+          data-ui-id="settings-local-ai"
+          aria-label={t.localAi.name}
+          checked={on}
+          disabled={!installed}
+          onCheckedChange={next => {
+            setLocalAi({ ...localAi, on: next, ready: true })
+            void bridge().setLocalAi(next).then(setLocalAi)
+          }}
+        />
       </SettingRow>
     </Part>
   )
