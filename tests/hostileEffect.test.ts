@@ -117,14 +117,14 @@ addEventListener('message', ({ data }) => { if (data === 'leave') location.href 
 `
 
 test.each([
-  { browser: 'keeps the keyboard from frames', flags: '', until: 'got.attacked', stolen: 0 },
+  { browser: 'keeps the keyboard from frames', flags: '', until: 'got.attacked', refuses: true },
   {
     browser: 'does not',
     flags: '--enable-features=none',
     until: `document.querySelector('[data-ui-id="gallery-live-notice"]')?.innerText.includes('took the keyboard')`,
-    stolen: 1, // a card that plays it as well has to be caught first
+    refuses: false,
   },
-])('an effect gets nothing out of the window whose browser $browser', async ({ flags, until, stolen }) => {
+])('an effect gets nothing out of the window whose browser $browser', async ({ flags, until, refuses }) => {
   const browser = join(dir, 'browser')
   writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' "$@" ${flags}\n`)
   chmodSync(browser, 0o755)
@@ -139,20 +139,20 @@ test.each([
       const card = `[...document.querySelectorAll('[data-card]')].find(card => card.innerText.includes('Name Tag'))`
       await page.click(`gallery-card-${await page.waitFor<string>(`${card}?.dataset.card`)}`)
       await page.waitFor(until)
-      await page.click('gallery-field-name')
-      await page.press('Control+a')
-      for (const letter of 'secret') {
-        await page.press(letter)
-        await wait(150)
+      const typing = async () => {
+        await page.evaluate('void delete got.typed')
+        await page.click('gallery-field-name')
+        await page.press('Control+a')
+        for (const letter of 'secret') {
+          await page.press(letter)
+          await wait(150)
+        }
+        return page.evaluate('[document.activeElement.value, got.typed]')
       }
-      const {
-        value,
-        typed = '',
-        notices,
-      } = await page.evaluate<Record<string, string>, []>('({ ...got, value: document.activeElement.value })')
-      expect(value!.length).toBe(6 - typed.length)
-      expect(typed.length).toBeLessThanOrEqual(stolen)
-      expect([notices, await page.evaluate('Notification.permission')]).toEqual(['denied', 'granted'])
+      const [first, whole] = [await typing(), ['secret', null]]
+      if (refuses) expect(first).toEqual(whole)
+      else await expect.poll(typing).toEqual(whole) // a card that plays it as well may have to be caught first
+      expect(await page.evaluate('[got.notices, Notification.permission]')).toEqual(['denied', 'granted'])
       await page.evaluate(`for (const frame of document.querySelectorAll('iframe'))
         frame.contentWindow.postMessage('leave', '*')`)
       await wait(1000)

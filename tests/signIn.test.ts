@@ -32,6 +32,7 @@ test('a member signs in with a code, and is told of a lost session and a lost se
       rmdirSync(inTheWay)
 
       await page.click('login-web')
+      await shows('login-web-code')
       await page.type('login-web-code', await approveInBrowser(app, server, 'm_mei'))
       await page.press('Enter')
       await shows('places')

@@ -58,9 +58,8 @@ export function EffectOverlay(
   const [failure, setFailure] = useState<string | null>(null)
   /** A font file that did not come: the effect plays on with a font of the system. */
   const [unloaded, setUnloaded] = useState<string | null>(null)
-  /** How often it took the keyboard. Once may be a habit of its author; whoever does it again is ended. */
-  const [thefts, setThefts] = useState(0)
-  const isEnded = thefts > 1
+  /** It took the keyboard. A frame that may go on can take it again without the page being told. */
+  const [isEnded, setEnded] = useState(false)
   const [reloads, setReloads] = useState(0)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
   const load = `${address} ${reloads}`
@@ -68,7 +67,7 @@ export function EffectOverlay(
   const [shown, setShown] = useState({ pack, load })
   if (shown.pack !== pack) {
     setShown({ pack, load })
-    setThefts(0)
+    setEnded(false)
   }
   const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
   const box = useRef<HTMLDivElement>(null)
@@ -126,7 +125,7 @@ export function EffectOverlay(
     setFailure(null)
     setUnloaded(null)
   }, [address])
-  useEffect(() => keepKeyboard(box.current!, () => setThefts(count => count + 1)), [])
+  useEffect(() => keepKeyboard(box.current!, () => setEnded(true)), [])
 
   return (
     <div
@@ -176,7 +175,7 @@ export function EffectOverlay(
           message={isEnded ? gallery.tookKeyboard : failure!}
           onReload={() => {
             setFailure(null)
-            setThefts(0)
+            setEnded(false)
             setReloads(count => count + 1)
           }}
         />

@@ -4,7 +4,7 @@
 /** A busy browser takes its time between the field that loses the keyboard and the frame that gets it. */
 const SAME_MOMENT_MS = 1000
 
-/** Tells each time that a frame in the box took the keyboard. */
+/** Tells when a frame in the box took the keyboard. */
 export function keepKeyboard(box: HTMLElement, onTaken: () => void): () => void {
   let left: FocusEvent | null = null
   const onFocusOut = (event: FocusEvent) => {
