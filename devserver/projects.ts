@@ -2,9 +2,11 @@
 
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
 import { completed, findElements, type WordLine } from './eyes/findElements'
 import { findSegments, type Still } from './eyes/findSegments'
+import { type KnownPicture, knownPicture, wholeIn } from './eyes/knownPictures'
 import { openRecords, type Records, type Rising, readJson, writeJson } from './files'
 import { badRequest, type Call, fileAnswer, notFound, Refusal, type Routes } from './routes'
 import { careOf, languageOf, taskIdOf, type Works } from './work'
@@ -145,6 +147,8 @@ export function createProjects({
     return await works.carryOut(call, facts, async () => {
       const found = await findElements(picture, { words, names })
       writeJson(join(dirOf(project.id), 'elements.json'), found)
+      // The pictures of covered elements take the place of this one.
+      writeJson(join(dirOf(project.id), 'known.json'), await knownPicture(picture))
       return { answer: { elements: found }, cost: Math.min(projectPrices.elements, 2 + found.length) }
     })
   }
@@ -164,9 +168,11 @@ export function createProjects({
     } as const
     return await works.carryOut(call, facts, async () => {
       const pieces: Record<string, string[]> = {}
+      const known = readJson(join(dirOf(project.id), 'known.json')) as KnownPicture | null
       // Two pictures for each covered element: what is around it, then the element alone.
       for (const [index, id] of covered.entries()) {
-        pieces[id] = await completed(join(dirOf(project.id), 'scan', `${2 * index + 1}.jpg`))
+        const alone = join(dirOf(project.id), 'scan', `${2 * index + 1}.jpg`)
+        pieces[id] = known ? wholeIn(known, id, await sharp(alone).metadata()) : await completed(alone)
       }
       return { answer: { pieces }, cost: 1 }
     })

@@ -1,22 +1,27 @@
 // Draws the sample pictures:
 //   npx tsx tools/samplePictures.ts FOLDER [quill …]
-// Beside each lies what is true of it: its elements, and a folder with every layer alone.
+// Beside each lies a folder with every layer alone. The development server learns what is true of them.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { PictureElement } from '../desktop/bridge/found'
+import { prettyJson, readJson } from '../desktop/main/base/jsonFiles'
 import { openPage, type PageHandle } from '../desktop/main/kit/link'
 import type { CutImage } from '../desktop/main/kit/pictures/areas'
 import type { Outline } from '../desktop/main/kit/pictures/elementFolder'
-import { simpler } from '../desktop/main/kit/pictures/outlines'
+import { pointsOf, simpler } from '../desktop/main/kit/pictures/outlines'
 import { asSharp, readRgba } from '../desktop/main/kit/pictures/pictureFiles'
 import { mapOf } from '../desktop/main/kit/pictures/squareMap'
 import type { RgbaImage } from '../desktop/shell/shell'
-import { type KnownPicture, lookOf } from '../devserver/eyes/knownPictures'
+import { type KnownElement, type KnownPicture, lookOf } from '../devserver/eyes/knownPictures'
+import { writeAtomic } from '../shared/node/wholeFile'
 import { repoDir } from './build'
 import { openKit } from './openKit'
 import type { Scene } from './pictures/layers'
 import { SCENES, type SceneName } from './pictures/scenes'
+
+const KNOWN = join(repoDir, 'devserver/eyes/drawnPictures.json')
 
 const FONTS = [
   ['Anton', 400, 'Anton-Regular'],
@@ -26,7 +31,7 @@ const FONTS = [
   ['Poppins', 800, 'Poppins-ExtraBold'],
 ] as const
 
-export type SamplePicture = { file: string; known: KnownPicture }
+export type SamplePicture = { file: string; elements: PictureElement[]; known: KnownPicture }
 
 /** Draws pictures until it is closed. `scale` enlarges one: its lines stay sharp. */
 export async function openSamples() {
@@ -45,10 +50,18 @@ export async function openSamples() {
         )
         await bend(page, scene, size)
         const file = await writePicture(await shot(page, size), join(folder, name), scene.file)
-        const known = await knownOf(page, scene, size, join(folder, name))
-        known.look = await lookOf(file)
-        await writeFile(join(folder, `${name}.json`), JSON.stringify(known))
-        return { file, known }
+        const known = {
+          look: await lookOf(file),
+          width: scene.width,
+          height: scene.height,
+          elements: await knownElements(page, scene, size, join(folder, name)),
+        }
+        const elements = known.elements.map(({ whole: _, title, outline, ...element }) => ({
+          ...element,
+          title: title.en,
+          outline: pointsOf(outline)[0]!.map(([x, y]): Outline[0] => [x / 1e4, y / 1e4]),
+        }))
+        return { file, elements, known }
       } finally {
         await page.close()
       }
@@ -131,39 +144,47 @@ async function writePicture(picture: RgbaImage, path: string, kind: Scene['file'
   return file
 }
 
-async function knownOf(page: PageHandle, scene: Scene, size: Size, folder: string): Promise<KnownPicture> {
+/** Leaves each layer alone in the folder, named after its element and its place. */
+async function knownElements(
+  page: PageHandle,
+  scene: Scene,
+  size: Size,
+  folder: string,
+): Promise<KnownElement[]> {
   await rm(folder, { recursive: true, force: true })
   await mkdir(folder, { recursive: true })
-  const known: KnownPicture = { look: [], elements: [], whole: {} }
+  const known: KnownElement[] = []
   const scale = size.width / scene.width
   for (const [index, { element, onto }] of scene.layers.entries()) {
     if (!element) continue
-    const id = `E${known.elements.length + 1}`
+    const id = `E${known.length + 1}`
     const ink = inkOf(await shot(page, size, index))
     await asSharp(ink)
       .png()
       .toFile(join(folder, `${id}_${ink.x}_${ink.y}.png`))
-    const { text = null, solid = false, ...named } = element
+    const { text = null, solid = false, kind, title } = element
     const [left, top, right, bottom] = [ink.x, ink.y, ink.x + ink.width, ink.y + ink.height]
-    const corners: Outline = onto
-      ? onto.map(([x, y]) => [x * scale, y * scale])
-      : [
-          [left, top],
-          [right, top],
-          [right, bottom],
-          [left, bottom],
-        ]
-    const outline = text === null ? outlineOf(ink) : corners
+    const corners: Outline = onto?.map(([x, y]): Outline[0] => [x * scale, y * scale]) ?? [
+      [left, top],
+      [right, top],
+      [right, bottom],
+      [left, bottom],
+    ]
     const box = {
       x: left / size.width,
       y: top / size.height,
       width: ink.width / size.width,
       height: ink.height / size.height,
     }
-    known.elements.push({ id, ...named, text, solid, box, outline: rounded(outline, size, 1e-4), ideas: [] })
-    if (!solid) known.whole[id] = pathOf(contours(ink).map(loop => rounded(loop, size, 1)))
+    const outline = pathOf([text === null ? outlineOf(ink) : corners], size)
+    const whole = solid ? {} : { whole: pathOf(contours(ink), size) }
+    known.push({ ...{ id, kind, title, text, solid, box, outline }, ...whole })
   }
-  return known
+  const meets = ({ box: a }: KnownElement, { box: b }: KnownElement) =>
+    a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+  return known.map(({ whole, ...element }, index) =>
+    whole && known.slice(index + 1).some(later => meets(element, later)) ? { ...element, whole } : element,
+  )
 }
 
 const MOST_POINTS = 110
@@ -175,13 +196,6 @@ function outlineOf(ink: CutImage): Outline {
   for (let tolerance = 1; outline.length > MOST_POINTS; tolerance *= 1.2) outline = simpler(loop!, tolerance)
   return outline
 }
-
-/** Points as fractions of the picture, or in ten-thousandths of it, which is as fine as anybody asks. */
-const rounded = (points: Outline, { width, height }: Size, unit: number): Outline =>
-  points.map(([x, y]) => [
-    Math.round((x / width) * 1e4) / (1 / unit),
-    Math.round((y / height) * 1e4) / (1 / unit),
-  ])
 
 /** All rims of what the picture shows, those of its holes too. */
 function contours({ x: left, y: top, width, height, data }: CutImage): Outline[] {
@@ -205,17 +219,18 @@ function contours({ x: left, y: top, width, height, data }: CutImage): Outline[]
     for (let at: number | undefined = start; at !== undefined; at = next.get(at)?.pop())
       loop.push([left + (at % (width + 1)), top + Math.floor(at / (width + 1))])
     const half = loop.length >> 1
-    const simple = [...simpler(loop.slice(0, half + 1), 0.7), ...simpler(loop.slice(half), 0.7).slice(1)]
+    const simple = [...simpler(loop.slice(0, half + 1), 1), ...simpler(loop.slice(half), 1).slice(1)]
     if (simple.length > 3) loops.push(simple)
   }
   return loops
 }
 
 /** One path of all loops. The ways from the first to the others are gone there and back, and so enclose nothing. */
-function pathOf(loops: Outline[]): string[] {
-  const start = loops[0]?.[0]
-  if (!start) return []
-  return [`M${loops.flatMap(loop => [...loop, start]).join('L')}Z`]
+function pathOf(loops: Outline[], { width, height }: Size): string {
+  const [first = [], ...others] = loops
+  const points = [...first, ...others.flatMap(loop => [first[0]!, ...loop])]
+  const places = points.map(([x, y]) => `${Math.round((x / width) * 1e4)},${Math.round((y / height) * 1e4)}`)
+  return `M${places.join('L')}Z`
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
@@ -224,8 +239,11 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
   try {
     await mkdir(folder, { recursive: true })
     const all = Object.keys(SCENES) as SceneName[]
-    for (const name of all.filter(name => names.length === 0 || names.includes(name)))
-      console.log((await samples.draw(name, resolve(folder))).file)
+    for (const name of all.filter(name => names.length === 0 || names.includes(name))) {
+      const { file, known } = await samples.draw(name, resolve(folder))
+      writeAtomic(KNOWN, prettyJson({ ...(readJson(KNOWN) as object), [name]: known }))
+      console.log(file)
+    }
   } finally {
     await samples.close()
   }

@@ -3,6 +3,7 @@
 import type { Language } from '../../shared/vocabulary'
 import { type ColourName, colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
 import { unique } from './findSegments'
+import { knownPicture, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
 import { readLines } from './readText'
 
@@ -30,6 +31,13 @@ export async function findElements(
   path: string,
   { words, names }: { words: WordLine[]; names: Language },
 ): Promise<PictureElement[]> {
+  const known = await knownPicture(path)
+  if (known) {
+    return known.elements.map(({ id, kind, title, text, solid, box, outline }) => ({
+      ...{ id, kind, title: title[names], text, solid, box, outline: pointsOf(outline) },
+      ideas: ideasFor(kind, 'blue', names),
+    }))
+  }
   const picture = await readRaster(path, readPx)
   const lines = words.length > 0 ? words.map(fromWord) : await readLines(picture)
   const writing = blocksOf(rowsOf(lines.map(line => ({ ...line, ...lookOf(picture, boxOf(line.corners)) }))))

@@ -25,12 +25,7 @@ afterAll(async () => {
 })
 
 test('words on an arc, on a slope and seen from the side have their fonts found', async () => {
-  const { file, known } = await samples.draw('bent', home, 0.5)
-  const elements = known.elements.map(element => ({
-    ...element,
-    title: element.title.en,
-    outline: element.outline as Outline,
-  }))
+  const { file, elements } = await samples.draw('bent', home, 0.5)
   const dir = join(home, 'elements')
   await readPicture({ file, dir, longest: 100 })
   await cutPicture({ dir, elements, alone: true })
