@@ -1,5 +1,5 @@
 // `npm run demo`: the whole road of a video through the real application, on a sample that is drawn for it or on the
-// video named as argument. It leaves what came of it in a folder and touches nothing of the member's own.
+// video named as argument; `npm run demo -- --picture` that of a picture, as the name of one does. It leaves what came of it in a folder and touches nothing of the member's own.
 
 import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
 import { basename, extname, join, relative, resolve } from 'node:path'
@@ -8,8 +8,10 @@ import type { ExportTask, QueueAnswer } from '../desktop/bridge/exports'
 import { effectsDir } from '../desktop/main/projects/projectFolders'
 import { startDevserver } from '../devserver/start'
 import type { Cue } from '../shared/effectFormat'
+import { PICTURE_FILE } from '../shared/pictureTypes'
 import { buildAll, repoDir } from './build'
 import { type DrivenApp, freshHome, startApp } from './drive'
+import { openSamples } from './samplePictures'
 import { drawPlainVideo, drawSampleVideo, drawTalkVideo } from './sampleVideo'
 import { seedEffects } from './seedEffects'
 import { signedInEnvironment } from './signedIn'
@@ -21,6 +23,7 @@ const videoArgument = args.find(arg => !arg.startsWith('--'))
 const hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 /** The road of a spoken video: its words become captions and effects. */
 const isTalk = args.includes('--talk')
+const isPicture = videoArgument ? PICTURE_FILE.test(videoArgument) : args.includes('--picture')
 const isShown = hasScreen && !args.includes('--headless')
 
 let pictures = 0
@@ -51,12 +54,15 @@ async function demo(): Promise<void> {
   try {
     const video = videoArgument
       ? resolve(videoArgument)
-      : join(outDir, isTalk ? 'Breakfast.mp4' : 'Pancakes.mp4')
-    if (!videoArgument) await step('Drew a video', () => (isTalk ? drawTalkVideo : drawSampleVideo)(video))
+      : join(outDir, isPicture ? 'Poster.png' : isTalk ? 'Breakfast.mp4' : 'Pancakes.mp4')
+    if (!videoArgument && isPicture)
+      await step('Drew a picture', () => drawPoster(video, join(home, 'server')))
+    else if (!videoArgument)
+      await step('Drew a video', () => (isTalk ? drawTalkVideo : drawSampleVideo)(video))
     else if (!existsSync(video)) throw new Error(`There is no ${video}`)
     if (isTalk) await step('Filled the collection of effects', () => seedEffects(server.address, () => {}))
     app = await step('Started and signed in', () => startSignedIn(home, signedInEnvironment(server)))
-    await (isTalk ? talkRoad : road)(app, video, outDir)
+    await (isPicture ? pictureRoad : isTalk ? talkRoad : road)(app, video, outDir)
     if (app.page.errors.length > 0) console.log(`\nThe page reported:\n${app.page.errors.join('\n')}`)
     console.log(`\nEverything is in ${relative(process.cwd(), outDir) || outDir}`)
   } finally {
@@ -64,6 +70,18 @@ async function demo(): Promise<void> {
     await server.close()
     rmSync(home, { recursive: true, force: true })
     if (readdirSync(outDir).length === 0) rmdirSync(outDir)
+  }
+}
+
+async function drawPoster(file: string, serverDir: string) {
+  const samples = await openSamples()
+  try {
+    // The server's AI recognises it by what is written there.
+    const knownDir = join(serverDir, 'known-pictures')
+    mkdirSync(knownDir, { recursive: true })
+    cpSync((await samples.draw('quill', knownDir)).file, file)
+  } finally {
+    await samples.close()
   }
 }
 
@@ -91,6 +109,63 @@ function watching({ page }: DrivenApp, outDir: string) {
       }
     },
   }
+}
+
+async function pictureRoad(app: DrivenApp, file: string, outDir: string) {
+  const { page } = app
+  const { picture, until } = watching(app, outDir)
+  const card = (index: number) => `[data-ui-id="effect-${index}"] [data-ui-id="effect-pick"]`
+  await step('Brought it in', async () => {
+    await page.click('hub-pic')
+    await page.drop('project-import', [file])
+    await page.waitFor(has('run-get'), 'the picture')
+  })
+  await page.click('run-get')
+  await step('Found its elements and made them into effects', async () => {
+    await until(has('searching-art'), 'the search')
+    await wait(2500)
+    await picture('Looking for elements')
+    await until(`${has('job-done-see')} || ${has('run-get')}`, 'the elements')
+    if (await page.evaluate(has('run-get'))) throw new Error(await page.text('project-start'))
+  })
+  await wait(1500)
+  await picture('Made')
+  await page.click('job-done-see')
+  await wait(4000) // the whole picture comes by itself
+
+  const titles = await page.evaluate(() =>
+    Array.from(
+      document.querySelectorAll<HTMLElement>('[data-ui-id="effect-pick"]'),
+      element => element.title,
+    ),
+  )
+  console.log(`${' '.repeat(10)}${titles.join(', ')}`)
+  let isTyped = false
+  for (const [index, title] of titles.entries()) {
+    await page.click(card(index))
+    await wait(1000)
+    await picture(title.replace(/[^\p{L}\p{N} ]/gu, ''))
+    if (isTyped || !(await page.evaluate(has('pic-text')))) continue
+    await step(`Typed other words in place of "${title}"`, async () => {
+      await page.type('pic-text', 'HELLO')
+      await wait(4000)
+      if (await page.evaluate(has('pic-text-failed'))) throw new Error(await page.text('pic-text-failed'))
+    })
+    isTyped = true
+  }
+  await page.click('pic-show-all')
+  await wait(2000)
+  await picture('All elements')
+  await step('Saved them to My Effects', async () => {
+    await page.click('pic-select-all')
+    await page.click('pic-save')
+    await until(has('effect-saved-0'), 'the saved effects')
+  })
+  await page.click('hub-mine')
+  await wait(2000)
+  await picture('My Effects')
+  const projectsRoot = await page.evaluate<string, []>('window.lumaquill.projectsRoot()')
+  cpSync(effectsDir(projectsRoot), join(outDir, 'Effects'), { recursive: true })
 }
 
 async function talkRoad(app: DrivenApp, video: string, outDir: string) {
