@@ -154,7 +154,7 @@ async function pictureRoad(app: DrivenApp, file: string, outDir: string) {
     isTyped = true
   }
   await page.click('pic-show-all')
-  await wait(2000)
+  await wait(5000) // the changed one plays, and loads first
   await picture('All elements')
   await step('Saved them to My Effects', async () => {
     await page.click('pic-select-all')
