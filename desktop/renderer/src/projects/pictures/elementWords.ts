@@ -18,13 +18,14 @@ export const foundWords = (text: string) =>
 /** The cue keeps its lines: those that were typed beyond them go on in the last one. */
 export function withWords(cue: Cue, text: string): Cue {
   const lines = Array.isArray(cue.lines) ? cue.lines : []
-  const typed = text.split('\n')
+  const typed = text.split('\n').map(line => line.trim())
+
   const last = lines.length - 1
   return {
     ...cue,
     lines: lines.map((line, index) => ({
       ...(isRecord(line) && line),
-      text: (index === last ? typed.slice(index).join(' ') : (typed[index] ?? '')).trim(),
+      text: index === last ? typed.slice(index).join(' ').trim() : (typed[index] ?? ''),
     })),
   }
 }
