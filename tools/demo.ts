@@ -56,7 +56,7 @@ async function demo(): Promise<void> {
       ? resolve(videoArgument)
       : join(outDir, isPicture ? 'Poster.png' : isTalk ? 'Breakfast.mp4' : 'Pancakes.mp4')
     if (!videoArgument && isPicture)
-      await step('Drew a picture', () => drawPoster(video, join(home, 'server')))
+      await step('Drew a picture', () => drawPoster(video, join(home, 'poster')))
     else if (!videoArgument)
       await step('Drew a video', () => (isTalk ? drawTalkVideo : drawSampleVideo)(video))
     else if (!existsSync(video)) throw new Error(`There is no ${video}`)
@@ -73,13 +73,11 @@ async function demo(): Promise<void> {
   }
 }
 
-async function drawPoster(file: string, serverDir: string) {
+async function drawPoster(file: string, workDir: string) {
   const samples = await openSamples()
   try {
-    // The server's AI recognises it by what is written there.
-    const knownDir = join(serverDir, 'known-pictures')
-    mkdirSync(knownDir, { recursive: true })
-    cpSync((await samples.draw('quill', knownDir)).file, file)
+    mkdirSync(workDir, { recursive: true })
+    cpSync((await samples.draw('quill', workDir)).file, file)
   } finally {
     await samples.close()
   }
