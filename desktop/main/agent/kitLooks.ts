@@ -2,12 +2,14 @@
 
 import { parse } from 'node:path'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
+import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { Kit } from '../kit/host/runKit'
 import type { Span } from '../kit/video/studyWindows'
 import type { ToolAnswer } from './agentTask'
 import { picture } from './lookAtVideo'
 
 const MOST_SPANS = 200
+const MOST_FRAMES = 14
 
 export type KitLook = {
   kit: Kit
@@ -40,6 +42,32 @@ export async function study({ kit, effect, video, out, input, signal }: KitLook)
     images: await Promise.all(images.map(({ file }) => kitPicture(file))),
   }
 }
+
+/** Brings an effect's numbers closer to the video, and tells what still differs. */
+export async function fit(
+  { kit, effect, video, out, input, signal }: KitLook,
+  build: (dir: string) => Promise<BuildAnswer>,
+): Promise<ToolAnswer> {
+  const built = await build(effect)
+  if (!built.ok) {
+    const text = `the build failed, nothing compared:\n${built.errors.join('\n')}`
+    return { ok: true, text, json: { build: buildReport(built) } }
+  }
+  const frames = asList(input.frames)
+    .filter((frame): frame is number => Number.isInteger(frame) && (frame as number) >= 0)
+    .slice(0, MOST_FRAMES)
+  const cue = isNumber(input.cue) ? String(input.cue) : asString(input.cue)
+  const { text, files } = await kit('fit', { dir: effect, video, cue, frames, out }, signal)
+  return {
+    ok: true,
+    text,
+    json: { build: buildReport(await build(effect)) },
+    images: await Promise.all(files.map(kitPicture)),
+  }
+}
+
+/** The errors only when there are any. */
+export const buildReport = ({ ok, errors }: BuildAnswer) => ({ ok, ...(!ok && { errors }) })
 
 const isSpan = (span: unknown): span is Span =>
   isRecord(span) && isNumber(span.from) && isNumber(span.to) && span.to > span.from

@@ -16,7 +16,7 @@ import type { Kit } from '../kit/host/runKit'
 import { videoMeta } from '../media/probe'
 import { readMeta } from '../projects/projectFolders'
 import type { AgentTask, LookedAt, ToolAnswer } from './agentTask'
-import { study } from './kitLooks'
+import { buildReport, fit, study } from './kitLooks'
 import { frame, measure, sheet } from './lookAtVideo'
 import { renderEffect } from './renderEffect'
 import { openVideo, type Video } from './videoFrames'
@@ -72,7 +72,7 @@ export function createLookTools(deps: LookDeps) {
     if (!effect) throw new Error('render draws effects; give effect')
     const built = await effects.ensureBuilt(effect)
     const found = effects.effectAtDir(effect)
-    const build = { ok: built.ok, ...(!built.ok && { errors: built.errors }) }
+    const build = buildReport(built)
     if (!built.ok || !found) {
       const text = `the build failed, nothing drawn:\n${built.errors.join('\n')}`
       return { ok: true, text, json: { build, times: [] } }
@@ -110,7 +110,6 @@ export function createLookTools(deps: LookDeps) {
 
   /** The machine's `video`: the hands have looked at the folders already. */
   return async function look(tool: string, task: AgentTask, at: LookedAt): Promise<ToolAnswer> {
-    if (tool === 'fit') throw new Error('fit is not available on this computer yet')
     if (tool === 'export') return exportCue(task, at)
     // What is made for one look is of no use after its answer.
     await cleared
@@ -119,10 +118,10 @@ export function createLookTools(deps: LookDeps) {
     try {
       if (tool === 'render') return await render(task, at, workDir)
       const video = await videoOf(at.project!)
-      if (tool === 'study') {
-        const { kit, stopOf } = deps
-        const about = { kit, effect: at.effect!, video: video.file, out: workDir }
-        return await study({ ...about, input: task.input, signal: stopOf(task) })
+      if (tool === 'study' || tool === 'fit') {
+        const about = { kit: deps.kit, effect: at.effect!, video: video.file, out: workDir }
+        const look = { ...about, input: task.input, signal: deps.stopOf(task) }
+        return await (tool === 'study' ? study(look) : fit(look, effects.ensureBuilt))
       }
       if (tool === 'sheet') return await sheet(video, task.input, workDir)
       if (tool === 'frame') return await frame(video, task.input, workDir)

@@ -1,6 +1,7 @@
 // What the core can have the kit do: a line for each command. It takes one plain value and answers another, as they
 // travel between processes.
 
+import { fit } from './fit/fit'
 import { lettersOf } from './letters/lettersOf'
 import { material } from './material/material'
 import { composePicture } from './pictures/composePicture'
@@ -14,6 +15,7 @@ type Command = (args: any) => unknown
 
 export const COMMANDS = {
   material,
+  fit,
   readPicture,
   readAround,
   cutPicture,

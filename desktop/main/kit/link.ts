@@ -1,6 +1,8 @@
 // The kit's link to the core: the settings of this run, pages to measure in, and pictures of effects.
 
+import { join } from 'node:path'
 import { createEffectBuild, type PageSource } from '../../../shared/node/effectBuild'
+import { unpacked } from '../../../shared/node/platform'
 import type { RgbaImage } from '../../shell/shell'
 import type { EffectFrames, KitPage, KitServices, KitSettings, PixelSize } from './protocol'
 
@@ -64,3 +66,6 @@ export const bundlePage = (page: PageSource): Promise<string> =>
  */
 export const callOf = <Ask>(work: (ask: Ask) => unknown, ask: Ask): string =>
   `(__name => (${work})(${JSON.stringify(ask)}))(work => work)`
+
+/** A module of the effect framework, for the imports of such a page. */
+export const filmModule = (name: string) => unpacked(join(linked().settings.appDir, 'film', name))

@@ -81,7 +81,7 @@ export const cropTo = ({ x, y, w, h }: Area) => `crop=${w}:${h}:${x}:${y}:exact=
 
 function shaped(info: KitVideoInfo, { width, height, pixels, crop }: FrameShape) {
   const isScaled = !crop && (width !== info.width || height !== info.height)
-  const flags = isScaled ? 'area' : 'bicubic'
+  const flags = isScaled ? 'area+full_chroma_int+full_chroma_inp+accurate_rnd' : 'bicubic'
   return {
     filters: [...(crop ? [cropTo(crop)] : []), `scale=${width}:${height}:flags=${flags}`],
     output: ['-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', pixels, '-'],

@@ -1,0 +1,196 @@
+// The command behind an agent's fit: compares a cue of its effect with the video that the effect was made from, mends
+// what a few numbers of the template can mend, and tells what is left. Agents read the report; it is always Chinese.
+
+import { readFileSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { DEFAULT_CANVAS, isCue } from '../../../../shared/effectFormat'
+import { asList, asString, isNumber, isRecord, type JsonRecord, messageOf } from '../../../../shared/narrow'
+import { writeAtomic } from '../../base/wholeFile'
+import { compareFrames, type FrameComparison } from '../compare/compareFrames'
+import { pickFrames } from '../compare/pickFrames'
+import { ALL_CLOSE, FULL, frameTag, VERDICT } from '../compare/reportWords'
+import { renderStills } from '../link'
+import { readEffectJson } from '../material/effectRecords'
+import { readFrames } from '../video/readFrames'
+import { videoInfo } from '../video/videoInfo'
+import { CELL } from './cuePage'
+import { FINE_ROWS } from './drawingBoard'
+import { fitValues, type ValueChange } from './fitValues'
+
+export type FitArgs = {
+  /** The effect's folder. Numbers in its template may be rewritten. */
+  dir: string
+  video: string
+  /** The cue's id. */
+  cue: string
+  /** Frames of the video to compare; without any they are chosen. */
+  frames: number[]
+  /** Takes the comparison pictures. */
+  out: string
+}
+
+type FitJob = {
+  dir: string
+  video: string
+  template: JsonRecord
+  /** The cue's place in content.json. */
+  index: number
+  /** Its first and last frame in the video. */
+  first: number
+  last: number
+  /** Of the template's tokens. */
+  colors: string[]
+}
+
+/** A frame that is off by more pixels shows something else: no number brings it there. */
+const WILD = 60
+const BUDGETS_MS = [35_000, 20_000]
+const LAST_START_MS = 60_000
+const MOST_CHANGES = 40
+const MOST_PICTURES = 8
+const NO_FRAMES = '这一条里没有帧可比。'
+
+export async function fit({
+  dir,
+  video,
+  cue,
+  frames,
+  out,
+}: FitArgs): Promise<{ text: string; files: string[] }> {
+  const sinceMs = performance.now()
+  let job = cueOf(dir, video, cue)
+  const compared = frames.length > 0 ? frames : await pickFrames(video, job.first, job.last)
+  const compare = () => compareCue(job, compared, out, 'none')
+  const start = await compare()
+  let best = start
+  const wild = new Set(start.misses.filter(frame => start.worst.get(frame)! > WILD))
+  const steady = compared.filter(frame => !wild.has(frame))
+  const toMend = () => best.misses.filter(frame => !wild.has(frame))
+
+  const report: string[] = []
+  let changes: ValueChange[] = []
+  const templateFile = join(dir, 'template.json')
+  for (const budgetMs of BUDGETS_MS) {
+    if (toMend().length === 0 || performance.now() - sinceMs > LAST_START_MS) break
+    const before = readFileSync(templateFile)
+    const inCue = (frame: number) => frame - job.first
+    const fitted = await fitValues({
+      dir,
+      cueIndex: job.index,
+      template: job.template,
+      originals: await originalsOf(job, steady),
+      off: new Set(toMend().map(inCue)),
+      colors: job.colors,
+      budgetMs,
+    }).catch((error: unknown) => {
+      report.push(`自动调数没跑成（${messageOf(error).split('\n')[0]}），照对比改就行`)
+      return null
+    })
+    if (!fitted || fitted.length === 0) break
+    job = cueOf(dir, video, cue)
+    const now = await compare()
+    if (now.count > best.count || now.score > 0.95 * best.score) {
+      writeAtomic(templateFile, before)
+      job = cueOf(dir, video, cue)
+      break
+    }
+    changes = mergedChanges(changes, fitted)
+    best = now
+  }
+
+  const shown = best.misses.length > 0 ? best.misses.slice(0, MOST_PICTURES) : everyFourth(compared)
+  const { files } = await compareCue(job, shown, out, null)
+  report.push(...changeLines(changes, start, best), ...missLines(best, wild), best.lines.at(-1)!)
+  return { text: report.join('\n'), files }
+}
+
+const everyFourth = (frames: readonly number[]) => {
+  const every = Math.ceil(frames.length / 4)
+  return frames.filter((_, index) => index % every === 0)
+}
+
+function cueOf(dir: string, video: string, id: string): FitJob {
+  const template = readEffectJson<JsonRecord>(dir, 'template.json')
+  const cues = asList(readEffectJson<JsonRecord>(dir, 'content.json').cues)
+  const index = cues.findIndex(cue => isCue(cue) && cue.id === id)
+  const cue = cues[index]
+  if (!isCue(cue)) throw new Error(`content.json 里没有这一条：${id}`)
+  const { fps } = isRecord(template.canvas) ? template.canvas : {}
+  const rate = isNumber(fps) && fps > 0 ? fps : DEFAULT_CANVAS.fps
+  const tokens = isRecord(template.tokens) ? Object.values(template.tokens) : []
+  const values = tokens.map(token => (isRecord(token) ? asString(token.value) : ''))
+  return {
+    dir,
+    video,
+    template,
+    index,
+    first: Math.round(cue.start * rate),
+    last: Math.round(cue.end * rate) - 1,
+    colors: [...new Set(values.filter(value => /^#[\da-f]{6}$/i.test(value)))],
+  }
+}
+
+async function compareCue(
+  { dir, video, index, first, last, colors }: FitJob,
+  frames: readonly number[],
+  target: string,
+  show: 'none' | null,
+): Promise<FrameComparison> {
+  const inside = frames.filter(frame => frame >= first && frame <= last)
+  if (inside.length === 0) throw new Error(NO_FRAMES)
+  await mkdir(target, { recursive: true })
+  const inCue = inside.map(frame => frame - first)
+  const stills = await renderStills(dir, index, inCue, target)
+  try {
+    const byFrame = new Map([...stills].map(([frame, file]) => [frame + first, file]))
+    return await compareFrames(video, byFrame, target, colors, { show })
+  } finally {
+    await Promise.all([...stills.values()].map(file => rm(file, { force: true })))
+  }
+}
+
+/** By their number in the cue. */
+async function originalsOf(
+  { video, first }: FitJob,
+  frames: readonly number[],
+): Promise<Map<number, Uint8Array>> {
+  const info = await videoInfo(video)
+  const height = FINE_ROWS * Math.round((CELL * info.height) / info.width)
+  const originals = new Map<number, Uint8Array>()
+  await readFrames(info, frames, { width: CELL, height, pixels: 'rgb24' }, (frame, pixels) =>
+    originals.set(frame - first, pixels),
+  )
+  return originals
+}
+
+/** A value that moved twice went from its first place to its last. */
+function mergedChanges(before: readonly ValueChange[], after: readonly ValueChange[]): ValueChange[] {
+  const merged = new Map(before.map(change => [change.name, change]))
+  for (const { name, from, to } of after) merged.set(name, { name, from: merged.get(name)?.from ?? from, to })
+  return [...merged.values()]
+}
+
+function changeLines(
+  changes: readonly ValueChange[],
+  start: FrameComparison,
+  best: FrameComparison,
+): string[] {
+  if (changes.length === 0) {
+    const left =
+      '剩下的差别不是调几个数能对上的（要改代码，或者是逐帧乱跳的字、装饰线），没有动 template.json。'
+    return start.misses.length > 0 ? [left] : []
+  }
+  const listed = changes.slice(0, MOST_CHANGES).map(({ name, from, to }) => `${name} ${from}→${to}`)
+  const more = changes.length > MOST_CHANGES ? '；…' : ''
+  const counts = `差得多的从 ${start.count} 处到 ${best.count} 处`
+  return [`自动调准了 ${changes.length} 个数（${counts}），已写进 template.json：${listed.join('；')}${more}`]
+}
+
+/** What is still off in the frames with a miss. */
+const missLines = ({ lines, misses }: FrameComparison, wild: ReadonlySet<number>): string[] =>
+  misses.flatMap(frame => {
+    const entry = lines.find(text => text.startsWith(frameTag(frame)) && !text.startsWith(VERDICT)) ?? ''
+    const told = entry.split('\n').filter(line => !line.includes(FULL) && !line.includes(ALL_CLOSE))
+    return told.slice(0, wild.has(frame) ? 4 : 12).join('\n')
+  })
