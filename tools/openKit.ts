@@ -36,6 +36,7 @@ export async function openKit({ fontDirs = [join(repoDir, 'shared/fonts')] } = {
   }
   const here = createServices(deps)
   return {
+    build: deps.effects.ensureBuilt,
     /** Runs commands as the application does: in the kit's own process, from the built core. */
     kit: createKit(deps),
     /** From now on the kit's functions work in this process. */

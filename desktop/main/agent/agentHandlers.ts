@@ -5,6 +5,7 @@ import { aiPickOf, enOrZh } from '../base/pageArguments'
 import type { ExportQueue } from '../jobs/exportQueue'
 import { partOf } from '../jobs/taskReports'
 import type { Agent } from './createAgent'
+import type { OldComparisons } from './oldComparisons'
 
 export function agentHandlers(deps: {
   agent: Pick<Agent, 'currentAsks' | 'answerAsk' | 'restoreTurn'>
@@ -15,6 +16,7 @@ export function agentHandlers(deps: {
   }
   isPicture: (id: string) => boolean
   localMakeReady: () => boolean
+  compareVideo: OldComparisons['compareVideo']
 }) {
   const { agent, queue, projects } = deps
   return {
@@ -22,6 +24,7 @@ export function agentHandlers(deps: {
     agentAnswer: (_page, task, allow) => agent.answerAsk(task, allow),
     agentRestore: (_page, path, message, turn) => agent.restoreTurn(path, message, turn),
     localMakeReady: () => deps.localMakeReady(),
+    extractVideo: (_page, run, build) => deps.compareVideo(run, build),
 
     makeEffect(_page, id, style, title, names, words, ai) {
       const isStyle = typeof style === 'string' && /^[\w-]{1,20}$/.test(style)

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -33,6 +33,7 @@ test('an agent has an effect measured and drafted, until its task is stopped', a
   const look = createLookTools({
     userDataDir: dir,
     kit: kit.kit,
+    effects: { ensureBuilt: kit.build },
     stopOf: () => stop.signal,
   } as never as LookDeps)
   const spans = [
@@ -59,6 +60,21 @@ test('an agent has an effect measured and drafted, until its task is stopped', a
   expect(Object.values(template.tokens)).toContainEqual({
     name: 'Yellow',
     value: expect.stringMatching(/^#F/),
+  })
+
+  const asked = { ...task, tool: 'fit', input: { cue: 'effect_1', frames: [25, 2.5, -1] } }
+  const compared = await look('fit', asked, { effect, project })
+  expect(compared).toMatchObject({
+    ok: true,
+    text: expect.stringMatching(/没有动 template.json。\nf25 0.833s\n {2}特效这一帧什么都没画\n结论：/),
+    json: { build: { ok: true } },
+    images: [{ type: 'image/jpeg', label: '对比_25-25' }],
+  })
+  writeFileSync(join(effect, 'src/Effect.tsx'), 'const a = ;')
+  expect(await look('fit', asked, { effect, project })).toMatchObject({
+    ok: true,
+    text: expect.stringMatching(/^the build failed, nothing compared:\nsrc.Effect.tsx:1:10/),
+    json: { build: { ok: false } },
   })
 
   const stopped = look('study', task, { effect, project })

@@ -70,6 +70,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
       galleryResponse: effects.galleryResponse,
       fontResponse: media.fontResponse,
       elementPicture: pictures.elementPicture,
+      extractResponse: agent.extractResponse,
       adminCode: admin.adminCode,
       ...projectSources(projects),
     }),

@@ -3,6 +3,7 @@ import { agentHandlers } from '../agent/agentHandlers'
 import { createAgent } from '../agent/createAgent'
 import { describedByMaker } from '../agent/describedByMaker'
 import { createMakeEffectApi } from '../agent/makeEffectApi'
+import { createOldComparisons } from '../agent/oldComparisons'
 import type { Effects } from '../effects/createEffects'
 import type { Runner } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
@@ -55,8 +56,10 @@ export function startAgent(
 
   onSignIn(agent.wakeHands)
   agent.wakeHands()
+  const { compareVideo, extractResponse } = createOldComparisons(userDataDir)
   return {
     wakeHands: agent.wakeHands,
+    extractResponse,
     runners: { 'effect-make': makeEffect },
     handlers: agentHandlers({
       agent,
@@ -64,6 +67,7 @@ export function startAgent(
       projects,
       isPicture: finder.isPicture,
       localMakeReady: () => false,
+      compareVideo,
     }),
   }
 }

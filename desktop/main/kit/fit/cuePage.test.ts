@@ -128,7 +128,7 @@ test('an effect that cannot be drawn tells why', async () => {
 })
 
 test.each([
-  { cell: 270, rows: 6 },
+  { cell: 120, rows: 16 },
   { cell: 853, rows: 2 },
   { cell: 2500, rows: 1 },
 ])('cells of $cell pixels stand in $rows rows', ({ cell, rows }) => expect(rowsFor(cell)).toBe(rows))

@@ -3,8 +3,8 @@
 
 import { join } from 'node:path'
 import type { JsonRecord } from '../../../../shared/narrow'
+import { writeAtomic } from '../../../../shared/node/wholeFile'
 import { prettyJson } from '../../base/jsonFiles'
-import { writeAtomic } from '../../base/wholeFile'
 import { hexRgb } from '../video/colorAreas'
 import { CELL, openCue } from './cuePage'
 import { openBoard, type State } from './drawingBoard'

@@ -8,6 +8,8 @@ import { newEffect } from '../../effects/library/newEffect'
 import { pipeToFfmpeg } from '../../media/ffmpeg'
 import { renderStills } from '../link'
 
+const BEFORE = 10
+
 const SOURCE = `import { AbsoluteFill, useCurrentFrame } from 'remotion'
 import { ease, part, type Cue } from './spec'
 const [title, plate] = [part('title'), part('plate')]
@@ -48,23 +50,17 @@ export const titleTemplate = (canvas: { width: number; height: number; fps: numb
 })
 export type TitleTemplate = ReturnType<typeof titleTemplate>
 
-export function makeTitle(
-  home: string,
-  name: string,
-  template: TitleTemplate,
-  startFrame = 10,
-  frames = 40,
-): string {
+export function makeTitle(home: string, name: string, template: TitleTemplate, frames = 40): string {
   const { dir } = newEffect(home, name, { kind: 'new' })
   const { fps } = template.canvas
-  const cue = { id: 'title_1', class: 'title', start: startFrame / fps, end: (startFrame + frames) / fps }
+  const cue = { id: 'title_1', class: 'title', start: BEFORE / fps, end: (BEFORE + frames) / fps }
   writeJson(join(dir, 'template.json'), template)
   writeJson(join(dir, 'content.json'), { cues: [{ ...cue, lines: [{ text: 'Morning News' }] }] })
   writeFileSync(join(dir, 'src/Effect.tsx'), SOURCE)
   return dir
 }
 
-/** Ten frames without the effect stand before and after it. */
+/** Some frames without the effect stand before and after it. */
 export async function filmTitle(dir: string, file: string, { canvas }: TitleTemplate, frames = 40) {
   const stills = await renderStills(
     dir,
@@ -101,7 +97,7 @@ export async function filmTitle(dir: string, file: string, { canvas }: TitleTemp
     'yuv420p',
   ]
   await pipeToFfmpeg(['-v', 'error', '-y', ...input, ...code, file], async write => {
-    for (let frame = -10; frame < frames + 10; frame++) {
+    for (let frame = -BEFORE; frame < frames + BEFORE; frame++) {
       const still = stills.get(frame)
       const picture = sharp({ create }).composite(still ? [{ input: still }] : [])
       await write(await picture.removeAlpha().raw().toBuffer())
