@@ -31,6 +31,50 @@ export const Effect = (_props: { cue: Cue }) => (
 )
 `
 
+/** src/Effect.tsx of layers of which one moves. */
+export const MOVING_EFFECT = `// The parts of template.json laid over each other, the first at the back. "moving" comes from where "motion" says.
+import { Img, interpolate, spring, staticFile, useCurrentFrame, useVideoConfig } from 'remotion'
+import template from '../template.json'
+import { type Cue, part } from './spec'
+
+export function Effect(_props: { cue: Cue }) {
+  const frame = useCurrentFrame()
+  const { fps } = useVideoConfig()
+  const motion = part('motion')
+  const t = spring({
+    frame: frame - motion('delay') * fps,
+    fps,
+    config: { damping: motion('damping'), stiffness: motion('stiffness'), mass: 1 },
+  })
+  const from = (property: string, rest: number) => interpolate(t, [0, 1], [motion(property), rest])
+  const moved = \`translate(\${from('from-x', 0)}px, \${from('from-y', 0)}px) rotate(\${from('from-turn', 0)}deg) scale(\${from('from-size', 1)})\`
+
+  return (
+    <>
+      {Object.keys(template.parts)
+        .filter(name => name !== 'motion')
+        .map(name => {
+          const p = part(name)
+          const place = { left: p('x'), top: p('y'), width: p('width'), height: p('height') }
+          return (
+            <Img
+              key={name}
+              src={staticFile(p('file'))}
+              style={{
+                position: 'absolute',
+                maxWidth: 'none',
+                opacity: p('opacity'),
+                transform: name === 'moving' ? moved : undefined,
+                ...place,
+              }}
+            />
+          )
+        })}
+    </>
+  )
+}
+`
+
 /** src/Effect.tsx of a single element. */
 export const ELEMENT_EFFECT = `// A piece of a picture. As long as its words are those that were found, the piece itself is shown: the part "picture"
 // of template.json says where it lies. Other words are typed in the found font and laid the way the found ones lie, in

@@ -73,6 +73,8 @@ export async function startApp(options: {
   args?: string[]
   /** The core's built entry. */
   entry?: string
+  /** Offers the tutorial, as to every new member. */
+  greets?: boolean
 }): Promise<DrivenApp> {
   const { home, env, args = [], entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
@@ -105,6 +107,7 @@ export async function startApp(options: {
     core.kill('SIGKILL')
     throw new Error(`The application did not open its window:\n${output}`, { cause })
   })
+  if (!options.greets) await attached.page.evaluate(SKIP_GREETING)
   return {
     ...attached,
     output: () => output,
@@ -119,6 +122,14 @@ export async function startApp(options: {
     },
   }
 }
+
+// The page may have read that before, and asks once somebody is signed in.
+const SKIP_GREETING = `{
+  localStorage.setItem('lumaquill.howto.welcomed', '1')
+  const skip = () => document.querySelector('[data-ui-id="howto-welcome-skip"]')?.click()
+  new MutationObserver(skip).observe(document, { childList: true, subtree: true })
+  skip()
+}`
 
 /** The environment in which the application finds all its folders below one home. */
 export function homeEnvironment(home: string): NodeJS.ProcessEnv {

@@ -55,7 +55,7 @@ const FLOORS: Record<string, string[]> = {
     'finder',
     'pictures',
     'agent',
-    'local-ai updates admin',
+    'local-ai updates admin howto',
     'start',
     '.',
   ],

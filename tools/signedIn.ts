@@ -15,10 +15,10 @@ export const signedInEnvironment = (server: Pick<TestServer, 'address'>, member:
 /** Ada is an admin. */
 export function withSignedInApp(
   road: (app: DrivenApp, server: TestServer) => Promise<void>,
-  { member, env }: { member?: Member; env?: Record<string, string> } = {},
+  { member, env, greets }: { member?: Member; env?: Record<string, string>; greets?: boolean } = {},
 ) {
   return withServer(server =>
-    withApp({ env: { ...signedInEnvironment(server, member), ...env } }, async app => {
+    withApp({ greets, env: { ...signedInEnvironment(server, member), ...env } }, async app => {
       await app.page.waitFor(`document.querySelector('[data-ui-id="places"]') !== null`, 'the signed-in page')
       await road(app, server)
     }),

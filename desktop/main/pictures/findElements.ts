@@ -6,10 +6,12 @@ import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asString } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
+import { HOWTO } from '../../../shared/projectIds'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { AiPick } from '../../bridge/ai'
 import type { PageId } from '../../bridge/contract'
 import { orCancelled, throwIfCancelled } from '../base/cancelling'
+import { pause } from '../base/pause'
 import { report } from '../base/report'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { FinderRuns, FindingContext } from '../finder/finderRuns'
@@ -25,6 +27,15 @@ export type FindDeps = CutDeps & {
   call: CallServer
   upload: UploadServer
 }
+const HOWTO_FIND: [step: string, lengthMs: number][] = [
+  ['scan', 200],
+  ['upload', 100],
+  ['looking', 360],
+  ['cut', 200],
+  ['complete', 160],
+]
+const TICK_MS = 100
+
 type Asked = { names: NamesLanguage; ai?: AiPick }
 
 export function createFindElements({ kit, store, projects, runs, fonts, call, upload }: FindDeps) {
@@ -38,10 +49,23 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     ai: AiPick | null,
   ): Promise<ServerAnswer> {
     if (!projects.videoPathOf(id)) return { status: 404, json: { code: 'no-video' } }
+    if (id === HOWTO) return runs.finding(id, page, context => foundAlready(id, context))
     const asked = { names, ...(ai && { ai }) }
     return runs.finding(id, page, context =>
       store.inTurn(id, () => find(id, anew ? null : store.read(id), asked, context), context.signal),
     )
+  }
+
+  /** The tutorial's elements are known. Its member sees how it goes, but need not wait for it. */
+  async function foundAlready(id: string, { send, signal }: FindingContext): Promise<ServerAnswer> {
+    for (const [step, lengthMs] of HOWTO_FIND) {
+      for (let ms = 0; ms < lengthMs; ms += TICK_MS) {
+        send(step, ms / lengthMs)
+        await pause(TICK_MS, signal)
+        throwIfCancelled(signal)
+      }
+    }
+    return { status: 200, json: { ...store.shown(id) } }
   }
 
   async function find(

@@ -2,7 +2,7 @@ import type { CallName, Handler, Handlers } from '../../bridge/contract'
 import type { BridgeDoor } from '../../shell/shell'
 
 /** What the page can ask for and nothing answers yet: such a call fails with an error that names it. */
-type NotYetAnswered = 'howtoOpen' | 'howtoReset' | 'howtoMove' | 'sourceUpdateStatus' | 'runSourceUpdate'
+type NotYetAnswered = 'sourceUpdateStatus' | 'runSourceUpdate'
 
 /** Every call is either answered or in the list above, never both. */
 type AllHandlers = Omit<Handlers, NotYetAnswered> & { [Name in NotYetAnswered]?: never }

@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import type { ServerAnswer } from '../../bridge/account'
 import type { Shell } from '../../shell/shell'
 import { createAccount } from '../account/account'
 import { createPreferences } from '../account/preferences'
@@ -14,6 +15,7 @@ import { report, reportUnless } from '../base/report'
 
 const LOGOUT_TIMEOUT_MS = 20_000
 
+type AnswerHere = (method: string, path: string, body: unknown) => ServerAnswer | undefined
 export type Services = ReturnType<typeof createServices>
 
 export function createServices(shell: Shell, place: { kind: AppKind; server: string; userDataDir: string }) {
@@ -55,10 +57,11 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
     for (const listener of memberListeners) listener(isRecord(member) ? member : null)
   }
 
+  let answerHere: AnswerHere = () => undefined
   const client = createServerClient({
     transport,
     session,
-    answerHere: () => undefined,
+    answerHere: (...call) => answerHere(...call),
     signedInAs,
     updateRequired: () => shell.bridge.push('updateRequired', undefined),
   })
@@ -85,6 +88,10 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
     client,
     webSignIn,
     signedInAs,
+    /** Calls that never reach the server. */
+    setAnswerHere(answer: AnswerHere) {
+      answerHere = answer
+    },
     /** Told of every member that the server names, and of null at a sign-out. */
     onMember: (listener: (member: unknown) => void) => void memberListeners.push(listener),
     onSignIn: (listener: () => void) => void signInListeners.push(listener),

@@ -18,6 +18,7 @@ import { startAgent } from './startAgent'
 import { startEffects } from './startEffects'
 import { startFinder } from './startFinder'
 import { startFinderRuns } from './startFinderRuns'
+import { startHowto } from './startHowto'
 import { startJobs } from './startJobs'
 import { startKit } from './startKit'
 import { startLocalAi } from './startLocalAi'
@@ -62,6 +63,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
   const localAi = startLocalAi(services)
   const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit, localAi.localAi)
+  const howto = startHowto(services, projects, effects)
   const admin = startAdmin(services, projects)
 
   shell.scheme.serve(
@@ -85,6 +87,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     ...pictures.handlers,
     ...agent.handlers,
     ...localAi.handlers,
+    ...howto.handlers,
     ...admin.handlers,
     ...updateHandlers(services, env),
   })

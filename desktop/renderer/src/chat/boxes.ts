@@ -10,6 +10,8 @@ const EMPTY: ChatBox = { chips: [], draft: '', images: [] }
 
 /** What was added while no conversation was on show: it joins the one that the chat opens on. */
 const NEXT = 'next'
+/** What was added in the tutorial: it goes with it. */
+export const HOWTO_BOX = 'howto'
 const KEPT_BOXES = 50
 const SAVE_AFTER_MS = 400
 
@@ -44,6 +46,7 @@ function keepWords(conversation: string, { draft, chips }: ChatBox) {
   writeKept(KEPT.drafts, Object.fromEntries(newest.slice(0, KEPT_BOXES)))
 }
 function keepBox(conversation: string, box: ChatBox) {
+  if (conversation === HOWTO_BOX) return
   keepWords(conversation, box)
   if (box.images.length > 0) pictures.set(conversation, box.images)
   else pictures.delete(conversation)
@@ -74,6 +77,12 @@ export function enterBox(conversation: string) {
   })
 }
 
+export function leaveHowtoBox() {
+  if (boxOf !== HOWTO_BOX) return
+  boxOf = null
+  setState(EMPTY)
+}
+
 /** The server has taken a message. Whatever was typed and added while it was on its way stays for the next one. */
 export function emptyBox(conversation: string, sent: ChatBox) {
   const isShown = boxOf === conversation
@@ -101,7 +110,7 @@ export function addChip(chip: ChatChip) {
 /** How many conversations hold something that was not sent. */
 export function unsentBoxes(): number {
   const unsent = new Set([...Object.keys(keptBoxes()), ...pictures.keys()])
-  if (boxOf) {
+  if (boxOf && boxOf !== HOWTO_BOX) {
     unsent.delete(boxOf)
     if (hasWords(boxNow()) || boxNow().images.length > 0) unsent.add(boxOf)
   }
@@ -119,7 +128,7 @@ let typed: Pick<ChatBox, 'draft' | 'chips'> = EMPTY
 let timer: ReturnType<typeof setTimeout> | undefined
 function keepTyped() {
   clearTimeout(timer)
-  if (boxOf && boxOf !== NEXT) keepWords(boxOf, boxNow())
+  if (boxOf && boxOf !== NEXT && boxOf !== HOWTO_BOX) keepWords(boxOf, boxNow())
 }
 listeners.add(() => {
   const { draft, chips } = getState()

@@ -9,7 +9,8 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
-import { closeGuidePanel, GUIDE, openGuidePanel, useGuideOpen, useHowtoGuideHere } from '../guides/guidePanel'
+import { closeGuidePanel, openGuidePanel, useGuide } from '../guides/guideStore'
+import { useHowtoGuideHere } from '../guides/HowtoScreens'
 import { mod } from '../lib/platform'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
@@ -18,7 +19,7 @@ export function HelpButton() {
   const t = useStrings()
   const [open, setOpen] = useState(false)
   const withGuide = useHowtoGuideHere()
-  const guideOpen = useGuideOpen()
+  const guideOpen = useGuide(state => state.open)
   const showKeys = () => setOpen(true)
   return (
     <>
@@ -30,7 +31,7 @@ export function HelpButton() {
           <DropdownMenuContent align="end">
             <DropdownMenuItem
               data-ui-id="help-guide"
-              onSelect={() => (guideOpen ? closeGuidePanel() : openGuidePanel(GUIDE))}
+              onSelect={() => (guideOpen ? closeGuidePanel() : openGuidePanel())}
             >
               <GraduationCap />
               {t.helpPage.guide}

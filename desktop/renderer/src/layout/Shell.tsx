@@ -7,7 +7,9 @@ import { ConfirmHost } from '../components/ui/confirm'
 import { refreshCredits } from '../credits/credits'
 import { Gallery } from '../gallery/Gallery'
 import { loadGallery } from '../gallery/store'
-import { HowtoChat, HowtoLayer, useOnHowto } from '../guides/howto'
+import { HowtoLayer } from '../guides/HowtoScreens'
+import { TutorialChat } from '../guides/TutorialChat'
+import { useOnHowto } from '../guides/tutorial'
 import { useFlip, useLeaving } from '../lib/motion'
 import { DropAnywhere } from '../projects/DropAnywhere'
 import { watchSteps } from '../projects/list/finderCalls'
@@ -122,7 +124,7 @@ function ChatColumn({ open, size }: { open: boolean; size: ColumnSize }) {
           : 'motion-out-right pointer-events-none absolute inset-y-0 right-0 z-10 flex'
       }
     >
-      {onHowto ? <HowtoChat size={size} /> : <Chat size={size} />}
+      {onHowto ? <TutorialChat size={size} /> : <Chat size={size} />}
     </div>
   )
 }

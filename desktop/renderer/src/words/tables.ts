@@ -4,6 +4,7 @@ import * as chat from './chat'
 import * as failures from './failures'
 import * as folder from './folder'
 import * as gallery from './gallery'
+import * as guides from './guides'
 import * as layout from './layout'
 import * as pictures from './pictures'
 import * as projects from './projects'
@@ -19,6 +20,7 @@ export const en = {
   ...chat.en,
   ...tasks.en,
   ...folder.en,
+  ...guides.en,
 }
 export type Strings = typeof en
 
@@ -31,6 +33,7 @@ export const zh: Strings = {
   ...chat.zh,
   ...tasks.zh,
   ...folder.zh,
+  ...guides.zh,
 }
 
 const rules = { mac: null, windows: WINDOWS_RULES, linux: LINUX_RULES }[system]

@@ -2,6 +2,8 @@
 import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { plainText } from '../../../../../kits/chat-view/plainText'
+import { HOWTO_LOOK, type HowtoLook } from '../../../../../shared/howto'
+import { HOWTO } from '../../../../../shared/projectIds'
 import type { MadeElement } from '../../../../bridge/pictures'
 import type { Project } from '../../../../bridge/projects'
 import type { ResultStyle } from '../../../../bridge/videoResult'
@@ -72,6 +74,19 @@ export function usePictureScreen(project: Project, work: Work | null) {
     setAdded(now => [...now.filter(style => style.id !== made.id), styleOf(made)])
     await Promise.all([readFound(id), loadGallery()])
   }
+
+  // The tutorial shows what it has just moved.
+  useEffect(() => {
+    function onLook(event: Event) {
+      const { picked: title, shown: titles } = (event as CustomEvent<HowtoLook>).detail
+      const idsOf = (wanted: readonly string[]) =>
+        result.styles.filter(style => wanted.includes(style.title)).map(style => style.id)
+      change({ picked: idsOf([title])[0] ?? null, shown: new Set(idsOf(titles)) })
+    }
+    if (id !== HOWTO) return
+    addEventListener(HOWTO_LOOK, onLook)
+    return () => removeEventListener(HOWTO_LOOK, onLook)
+  })
 
   const missing = work ? null : missingElement(read, found)
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is asked for once, whatever else changes

@@ -1,0 +1,223 @@
+// The guide beside the work: a small panel that can be dragged, and steps aside for what it points at.
+import { Check, ChevronDown, GripHorizontal, RotateCcw, TriangleAlert } from 'lucide-react'
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import { cn } from '../../../../kits/cn'
+import { MoreTrigger } from '../components/MoreTrigger'
+import { Button } from '../components/ui/button'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../components/ui/dropdownMenu'
+import { useLang } from '../state/lang'
+import { useStrings } from '../words/useStrings'
+import { type Follow, follow, useLookedFor } from './followSteps'
+import { closeGuidePanel, resetMarks, setMark, useGuide } from './guideStore'
+import { type GuideLine, isLineDone, stepsOf, targetsOf } from './guideText'
+import { clearPointer, usePointed } from './pointing'
+import { guideOf, openPage, startOver } from './tutorial'
+
+type Place = { right: number; bottom: number }
+const MARGIN = 8
+const CLEAR = 16
+const DRAG_FROM = 4
+const SETTLE_MS = 350
+
+/** Where the member left it, for as long as the page lives. */
+let home: Place = { right: 16, bottom: 16 }
+
+const within = ({ right, bottom }: Place, { width, height }: { width: number; height: number }): Place => ({
+  right: Math.min(Math.max(right, MARGIN), Math.max(MARGIN, innerWidth - width - MARGIN)),
+  bottom: Math.min(Math.max(bottom, MARGIN), Math.max(MARGIN, innerHeight - height - MARGIN)),
+})
+
+/** A place clear of the control, as near to home as there is one. */
+export function besideTarget(place: Place, size: { width: number; height: number }, at: DOMRect): Place {
+  const right = innerWidth - place.right
+  const bottom = innerHeight - place.bottom
+  const isClear =
+    right + CLEAR <= at.left ||
+    right - size.width >= at.right + CLEAR ||
+    bottom + CLEAR <= at.top ||
+    bottom - size.height >= at.bottom + CLEAR
+  if (isClear) return place
+  if (at.left - CLEAR - size.width >= MARGIN) return { ...place, right: innerWidth - at.left + CLEAR }
+  if (at.top - CLEAR - size.height >= MARGIN) return { ...place, bottom: innerHeight - at.top + CLEAR }
+  if (at.bottom + CLEAR + size.height <= innerHeight - MARGIN) {
+    return { ...place, bottom: innerHeight - at.bottom - CLEAR - size.height }
+  }
+  if (at.right + CLEAR + size.width <= innerWidth - MARGIN) {
+    return { ...place, right: innerWidth - at.right - CLEAR - size.width }
+  }
+  return place
+}
+
+function usePlace() {
+  const panel = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState(home)
+  const pointed = usePointed()
+  useEffect(() => {
+    if (!pointed) return
+    // The page may still be scrolling to it.
+    const timer = setTimeout(() => {
+      const box = panel.current?.getBoundingClientRect()
+      if (box) setPlace(besideTarget(within(home, box), box, pointed.getBoundingClientRect()))
+    }, SETTLE_MS)
+    return () => clearTimeout(timer)
+  }, [pointed])
+
+  function drag(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0 || (event.target as Element).closest('button')) return
+    event.preventDefault()
+    const [fromX, fromY, from] = [event.clientX, event.clientY, place]
+    const size = panel.current!.getBoundingClientRect()
+    let isDrag = false
+    const end = new AbortController()
+    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      isDrag ||= Math.hypot(clientX - fromX, clientY - fromY) >= DRAG_FROM
+      if (!isDrag) return
+      home = within({ right: from.right - clientX + fromX, bottom: from.bottom - clientY + fromY }, size)
+      setPlace(home)
+    }
+    addEventListener('pointermove', move, { signal: end.signal })
+    for (const over of ['pointerup', 'pointercancel']) {
+      addEventListener(over, () => end.abort(), { signal: end.signal })
+    }
+  }
+  return { panel, place, drag }
+}
+
+export function GuidePanel() {
+  const t = useStrings()
+  const lang = useLang()
+  const { open, done } = useGuide()
+  const { panel, place, drag } = usePlace()
+  useEffect(() => clearPointer, [])
+  if (!open) return null
+  const guide = guideOf(lang)
+  const steps = stepsOf(guide)
+  const count = steps.filter(line => isLineDone(line, done)).length
+  const ask: Follow = { guide, openPage: page => void openPage(page).catch(() => {}) }
+  return (
+    <section
+      ref={panel}
+      aria-label={`${t.howto.section} · ${guide.title}`}
+      data-ui-id="guide-panel"
+      style={place}
+      className="motion-in fixed z-40 flex max-h-[45vh] w-88 max-w-[calc(100vw-16px)] flex-col rounded-xl border bg-popover shadow-panel transition-[right,bottom] duration-(--t-in)"
+    >
+      <header
+        title={t.guide.drag}
+        onPointerDown={drag}
+        className="flex shrink-0 cursor-grab touch-none items-center gap-1.5 border-b py-1.5 pr-1.5 pl-3 active:cursor-grabbing"
+      >
+        <GripHorizontal className="size-3.5 shrink-0 text-muted-foreground" />
+        <h2 className="min-w-0 flex-1 truncate font-medium">
+          {t.howto.section} · {guide.title}
+        </h2>
+        <span data-ui-id="guide-progress" className="text-muted-foreground text-xs tabular-nums">
+          {count === steps.length ? '✓' : `${count}/${steps.length}`}
+        </span>
+        <DropdownMenu>
+          <MoreTrigger uiId="guide-doc-more" />
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem data-ui-id="help-menu-restart" onSelect={resetMarks}>
+              <RotateCcw />
+              {t.guide.restart}
+            </DropdownMenuItem>
+            <DropdownMenuItem data-ui-id="help-menu-howto-again" onSelect={() => void startOver()}>
+              <RotateCcw />
+              {t.howto.again}
+            </DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          data-ui-id="guide-collapse"
+          aria-label={t.guide.collapse}
+          title={t.guide.collapse}
+          onClick={() => {
+            clearPointer()
+            closeGuidePanel()
+          }}
+        >
+          <ChevronDown />
+        </Button>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto px-3 py-2.5">
+        {guide.sections.map(({ title, help, lines }) => (
+          <div key={title} className="mt-4 first:mt-0">
+            <h3 className="text-muted-foreground text-xs">{title}</h3>
+            {help && <p className="mt-0.5 mb-1.5 text-muted-foreground text-xs">{help}</p>}
+            <ol>
+              {lines.map((line, index) => (
+                <Step key={line.line} ask={ask} line={line} number={index + 1} />
+              ))}
+            </ol>
+          </div>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function Step({ ask, line, number }: { ask: Follow; line: GuideLine; number: number }) {
+  const t = useStrings()
+  const { done, notes } = useGuide()
+  const lookedFor = useLookedFor()
+  const targets = targetsOf(line)
+  const isDone = isLineDone(line, done)
+  const missing = targets.find(({ key }) => notes[key] === 'missing')
+  const waiting = targets.find(({ key }) => notes[key] === 'waiting')
+  const noted = missing ?? waiting
+  return (
+    <li data-ui-id="guide-step" className="flex gap-2 py-1">
+      <span
+        className={cn(
+          'mt-px flex size-4.5 shrink-0 items-center justify-center rounded-full text-[11px] [&_svg]:size-3',
+          isDone
+            ? 'bg-success text-white dark:text-black'
+            : missing
+              ? 'bg-warning/20 text-warning'
+              : 'bg-foreground/8 text-muted-foreground',
+        )}
+      >
+        {isDone ? <Check /> : missing ? <TriangleAlert /> : number}
+      </span>
+      <div className={cn('min-w-0 flex-1', isDone && 'text-muted-foreground')}>
+        {line.pieces.map(({ text, link }, index) => {
+          if (!link) return <span key={index}>{text}</span>
+          const target = targets.find(({ key }) => key === `${line.line}:${index}`)!
+          const isPressed = done.includes(target.key)
+          return (
+            <button
+              key={index}
+              type="button"
+              data-ui-id="guide-step-link"
+              data-ai-instance={target.key}
+              onClick={() => void follow(ask, line, target)}
+              className={cn(
+                'rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/60',
+                isPressed ? 'text-muted-foreground' : 'text-brand underline underline-offset-2',
+                lookedFor === target.key && 'bg-brand/15',
+              )}
+            >
+              {isPressed && '✓ '}
+              {text}
+            </button>
+          )
+        })}
+        {noted && (
+          <p role="status" className="mt-1 text-muted-foreground text-xs">
+            {(missing ? t.guide.missing : t.guide.waiting)(noted.label)}{' '}
+            <button
+              type="button"
+              data-ui-id={missing ? 'guide-skip' : 'guide-got-it'}
+              onClick={() => setMark(noted.key, missing ? 'done' : null)}
+              className="rounded font-medium text-foreground underline underline-offset-2 outline-none focus-visible:ring-2 focus-visible:ring-ring/60"
+            >
+              {missing ? t.guide.skip : t.guide.gotIt}
+            </button>
+          </p>
+        )}
+      </div>
+    </li>
+  )
+}

@@ -1,0 +1,54 @@
+// A new member plays the tutorial, by the words of its guide.
+
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { withSignedInApp } from '../tools/signedIn'
+
+test('a new member learns on a picture: finds its elements, lets one move, and takes it along', () =>
+  withSignedInApp(
+    async ({ page, userDataDir }) => {
+      const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
+      const word = (key: string) => `[data-ui-id="guide-step-link"][data-ai-instance="${key}"]`
+      const done = (count: number) =>
+        page.waitFor(
+          `document.querySelector('[data-ui-id="guide-progress"]')?.innerText === '${count}/9'`,
+          `${count} steps done`,
+        )
+      await page.click('howto-welcome-start')
+      await page.waitFor(has('run-get'), 'the picture')
+
+      await page.click(word('7:1'))
+      await page.waitFor(`document.querySelector('.guide-ring') !== null`, 'the ring')
+      await page.click('run-get')
+      await done(1)
+      await page.click('job-done-see')
+      await page.click(word('8:1'))
+      await page.waitFor(`document.querySelector('.guide-ring') !== null`, 'the ring')
+      await page.click('[data-ui-id="effect-pick"][data-ai-instance="Monster"]')
+      await done(2)
+
+      await page.click(word('23:1'))
+      await page.click('howto-ask-rise')
+      await page.waitFor(has('howto-undo'), 'the end of the talk')
+      const library = join(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'), 'Effects')
+      const source = () => readFileSync(join(library, 'Original/src/Effect.tsx'), 'utf8')
+      expect(source()).toContain('"moving"')
+      await page.click('guide-collapse')
+      await page.click('howto-undo')
+      await expect.poll(source).not.toContain('"moving"')
+
+      await page.click('help')
+      await page.click('help-guide')
+      await page.click(word('25:1'))
+      await page.waitFor(has('gallery-details'), 'the effect in My Effects')
+      await page.click('howto-pic')
+      await page.click('howto-reset')
+      await page.click('howto-reset-ok')
+      await page.waitFor(has('run-get'), 'the picture as it was')
+      expect(readdirSync(library).filter(name => !name.startsWith('.'))).toEqual([])
+      expect(existsSync(join(userDataDir, 'howto/Pic/result.json'))).toBe(false)
+      expect(page.errors).toEqual([])
+    },
+    { greets: true },
+  ))
