@@ -24,7 +24,7 @@ export function createPictures(given: PicturesDeps) {
   async function framedElements(id: string): Promise<FoundElements | null> {
     const kept = store.read(id)
     // A run makes them itself, and the page hears of its end.
-    if (kept && !deps.runs.isRunning(id)) {
+    if (kept?.elements.length && !deps.runs.isRunning(id)) {
       try {
         await store.inTurn(id, () => ensureCuts(deps, id, kept.elements))
       } catch (error) {

@@ -83,7 +83,13 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
       kept = read
     }
     const { elements } = kept
+    if (elements.length === 0) {
+      // A background with nothing before it is the picture itself.
+      store.write(id, kept)
+      return { status: 200, json: { ...store.saved(id) } }
+    }
     send('cut', 0.1)
+
     if (!existsSync(join(dir, 'around.json'))) {
       begin('subjects')
       const { masks } = await kit('readAround', { dir, elements }, signal)

@@ -146,6 +146,14 @@ test('a search that fails leaves what an earlier one found; cancelling one tells
   expect(await pictures.elementPicture('p', 'E1')).not.toBeNull()
 })
 
+test('a picture in which nothing is found has no background either', async () => {
+  const { find, answers, pictures, commands } = await open()
+  answers.elements = () => ({ status: 200, json: { elements: [] } })
+  expect((await find()).json).toMatchObject({ segments: [], elements: [] })
+  expect(await pictures.framedElements('p')).toMatchObject({ segments: [] })
+  expect(commands).toEqual(['readPicture'])
+})
+
 test('elements whose names or places cannot be used are put right or left out', () => {
   const long = 'x'.repeat(70)
   const named = [
