@@ -123,6 +123,7 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     begin('cut')
     const { cut, background } = await kit('cutPicture', { dir, elements, pieces: kept.pieces ?? {} }, signal)
     log(`${cut} of ${elements.length} cut out${background ? ', and the background' : ''}`)
+    if (letters && kept.letters) kept = { ...kept, letters: await lettersOfWhole(id, kept, signal) }
     store.write(id, background ? { ...kept, elements: withBackground(elements, asked.names) } : kept)
     return { status: 200, json: { ...store.shown(id) } }
   }
@@ -197,6 +198,24 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
         stopping.abort()
         await ended
       },
+    }
+  }
+
+  /** Words that something covers were measured with holes in them. Now that they are whole, they are measured anew. */
+  async function lettersOfWhole(
+    id: string,
+    { elements, pieces, letters }: KeptElements,
+    signal: AbortSignal,
+  ) {
+    const mended = elements.filter(({ id: element, text }) => text && pieces?.[element]?.length)
+    if (mended.length === 0) return letters
+    try {
+      const asked = { dir: store.dirOf(id), elements: mended }
+      return { ...letters, ...(await measureLetters(kit, await fonts(), asked, signal)) }
+    } catch (error) {
+      throwIfCancelled(signal)
+      report('Measuring the letters of covered words', error)
+      return letters
     }
   }
 
