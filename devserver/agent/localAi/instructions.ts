@@ -70,7 +70,7 @@ Put over the original video, nobody tells it from the original: place, size, col
 
 1. \`study\` the effect first: it measures everything and writes a first draft. Its report is in Chinese; frames are named f0, f1 and so on. What it read may be wrong: compare with \`frame\`.
 2. Write src/Effect.tsx, template.json and content.json. One cue for each appearance, with the words, start and end as they are in the video.
-3. \`build\`, then \`render\` with the project at several moments: while it comes, at rest, while it goes. Edges seen twice are a difference in place or size. Measure the same box in the original with \`measure\`, compare it with \`drawn\`, and correct template.json. Go on until what is left is below a pixel or two; three or four rounds are usual.
+3. \`build\`, then \`render\` with the project at several moments: while it comes, at rest, while it goes. Edges seen twice are a difference in place or size. Once it looks right at first sight, \`fit\` corrects the numbers that a few pixels are missing in, and tells what is left. For the rest, measure the same box in the original with \`measure\`, compare it with \`drawn\`, and correct template.json. Go on until what is left is below a pixel or two; two or three rounds are usual.
 4. Call \`finish\`. It builds and draws the effect once more, and tells you if something is missing.
 
 Keywords for \`finish\`, each with its English form: ${ALL.map(({ zh, en }) => `${zh} (${en})`).join(', ')}. Take five to ten that fit what is seen, and add a word of your own where none fits.`

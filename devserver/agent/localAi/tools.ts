@@ -105,6 +105,21 @@ const tools: ToolFacts[] = [
     ['effect', 'project'],
   ),
   tool(
+    'fit',
+    'Compares a cue of an effect with its video frame by frame, corrects numbers in template.json where that brings both together, and builds. Answers what was changed and what is still different (in Chinese), with pictures. Takes up to two minutes: use it once the effect looks right at first sight.',
+    {
+      effect,
+      project,
+      cue: text('The id of the cue in content.json.'),
+      frames: {
+        type: 'array',
+        items: { type: 'integer' },
+        description: 'Frames of the video to compare. Without them they are chosen.',
+      },
+    },
+    ['effect', 'project', 'cue'],
+  ),
+  tool(
     'sheet',
     'Many small frames of a stretch of the video in one picture, each with its time.',
     {
