@@ -297,6 +297,34 @@ const bricks: Scene = {
   ],
 }
 
+/** Ten things on a photo, for measuring. */
+const crowd: Scene = {
+  width: 2000,
+  height: 1500,
+  file: 'jpg',
+  layers: [
+    { svg: valley(2000, 1500) },
+    ...['#e4572e', '#f9c22e', '#3fa7d6', '#7a4ff0', '#2d7a46', '#d94f8a', '#f28a2e', '#16697a'].map(
+      (fill, index) => {
+        const [x, y] = [270 + (index % 4) * 480, 520 + Math.floor(index / 4) * 460]
+        const shape = `<path d="${star(x, y, 170, 70 + index * 10, 5 + index)}"/>`
+        return {
+          svg: withBorder(shape, `<g fill="${fill}">${shape}</g>`),
+          element: thing(`Sticker ${index + 1}`, `贴纸 ${index + 1}`),
+        }
+      },
+    ),
+    {
+      svg: text('Ten of them', 1000, 260, 190, 'Baloo 2', '#ffffff', `${MIDDLE} font-weight="800"`),
+      element: words('flower', 'Ten of them', '大标题'),
+    },
+    {
+      svg: text('and all can be moved', 1000, 1400, 90, 'Poppins', '#ffffff', `${MIDDLE} font-weight="600"`),
+      element: words('regular', 'and all can be moved', '小字'),
+    },
+  ],
+}
+
 export const SCENES = {
   quill,
   sale,
@@ -308,5 +336,6 @@ export const SCENES = {
   clear,
   phone,
   bricks,
+  crowd,
 } satisfies Record<string, Scene>
 export type SceneName = keyof typeof SCENES
