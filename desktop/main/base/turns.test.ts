@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beside, slots } from './turns'
+import { beside, slots, soughtSlots } from './turns'
 
 const tick = () => new Promise(resolve => setTimeout(resolve, 0))
 
@@ -32,6 +32,19 @@ test('a failed work gives its slot back', async () => {
   const inSlot = slots(1)
   await expect(inSlot(async () => Promise.reject(new Error('no')))).rejects.toThrow('no')
   await expect(inSlot(async () => 7)).resolves.toBe(7)
+})
+
+test('what somebody looks at overtakes all that wait, and keeps its order', async () => {
+  const { inSlot, seek } = soughtSlots(1)
+  const first = held()
+  const order: string[] = []
+  const all = [inSlot('a', () => first.done)]
+  for (const key of ['b', 'c', 'd', 'e']) all.push(inSlot(key, async () => void order.push(key)))
+  seek('d')
+  seek('e')
+  first.release()
+  await Promise.all(all)
+  expect(order.join('')).toBe('debc')
 })
 
 test('work that runs alone waits for all before it, and all after it wait for it', async () => {

@@ -37,6 +37,42 @@ export function slots(count: number) {
   }
 }
 
+const STILL_IN_SIGHT_SECONDS = 20
+
+/** As `slots`, but whatever somebody looks at now comes first. */
+export function soughtSlots(count: number) {
+  let free = count
+  const waiters: { key: string; start: () => void }[] = []
+  /** By when each came into sight. What is seen together stays in order, so whole seconds will do. */
+  const soughtAt = new Map<string, number>()
+
+  function startNext() {
+    const rank = ({ key }: { key: string }) => soughtAt.get(key) ?? 0
+    const first = waiters.reduce((best, waiter, at) => (rank(waiter) > rank(waiters[best]!) ? at : best), 0)
+    const [next] = waiters.splice(first, 1)
+    if (next) next.start()
+    else free++
+  }
+
+  return {
+    seek(key: string) {
+      const seconds = Math.floor(performance.now() / 1000) + 1
+      // Whoever asks again and again is no more urgent than others in sight.
+      if (seconds - (soughtAt.get(key) ?? Number.NEGATIVE_INFINITY) > STILL_IN_SIGHT_SECONDS)
+        soughtAt.set(key, seconds)
+    },
+    async inSlot<T>(key: string, work: () => Promise<T>): Promise<T> {
+      if (free > 0) free--
+      else await new Promise<void>(start => waiters.push({ key, start }))
+      try {
+        return await work()
+      } finally {
+        startNext()
+      }
+    },
+  }
+}
+
 // Work that runs alone waits for everything called before it; the rest runs side by side.
 export function beside() {
   let lastAlone: Promise<unknown> = Promise.resolve()

@@ -156,7 +156,8 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
   function readGallery(id: unknown): GalleryRead | null {
     const effect = find(id)
     if (!effect) return null
-    builds.scheduleBuild(effect, 0)
+    builds.seekBuild(effect)
+    stills.seekStills(effect)
     const { template, content, problems } = readTexts(effect.dir)
     return {
       template: template?.text ?? '',

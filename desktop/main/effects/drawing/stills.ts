@@ -13,7 +13,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
 import { writeJson } from '../../base/jsonFiles'
 import { orReport, report } from '../../base/report'
-import { slots } from '../../base/turns'
+import { soughtSlots } from '../../base/turns'
 import { visibleBox } from '../../media/visibleBox'
 import type { BusyMarks } from '../library/busyMarks'
 import { type Box, readStills, STILLS } from '../library/effectFiles'
@@ -51,7 +51,7 @@ export function createStills(deps: {
   const { openStage, readTexts, busy, restMs = 2000 } = deps
   /** The last key that each folder's stills were drawn for, or tried. */
   const tried = new Map<string, string>()
-  const inSlot = slots(STILLS_AT_ONCE)
+  const line = soughtSlots(STILLS_AT_ONCE)
   let closed = false
 
   const stillsIn = fileMemo(file => readStills(dirname(dirname(file))))
@@ -62,9 +62,11 @@ export function createStills(deps: {
     if (tried.get(dir) === key || stillsIn(join(dir, STILLS))?.key === key) return
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
-    inSlot(() => drawStills(effect, key)).catch(error => {
-      if (!closed) report('Drawing the stills of an effect', error)
-    })
+    line
+      .inSlot(dir, () => drawStills(effect, key))
+      .catch(error => {
+        if (!closed) report('Drawing the stills of an effect', error)
+      })
   }
 
   async function drawStills(effect: Effect, key: string) {
@@ -149,6 +151,8 @@ export function createStills(deps: {
 
   return {
     scheduleStills,
+    /** The member looks at the effect: of all that wait, its stills come first. */
+    seekStills: ({ dir }: Effect) => line.seek(dir),
     stillsOf,
 
     /** Writes the effect's best frame, in full size. */

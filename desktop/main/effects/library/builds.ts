@@ -1,4 +1,4 @@
-// Builds the players of effects, one after another, when something they are made of changed.
+// Builds the players of effects, one at a time, when something they are made of changed.
 
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,6 +8,7 @@ import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import type { EffectBuild } from '../../../bridge/effects'
 import { fileMemo } from '../../base/fileMemo'
 import { prettyJson, readJson } from '../../base/jsonFiles'
+import { soughtSlots } from '../../base/turns'
 import { BUILD_INFO, CONTENT, LIVE_SOURCE, TEMPLATE } from './effectFiles'
 import { type FolderLook, lookAt, statsOf } from './folderLook'
 import type { Effect } from './scanEffects'
@@ -32,7 +33,7 @@ export function createBuilds(deps: {
 }) {
   const builds = new Map<string, Build>()
   const timers = new Map<string, NodeJS.Timeout>()
-  let line: Promise<unknown> = Promise.resolve()
+  const line = soughtSlots(1)
 
   const inputsIn = fileMemo((file): string[] | null => {
     const info = readJson(file)
@@ -62,7 +63,7 @@ export function createBuilds(deps: {
   function run(effect: Effect, stamp: string): Promise<BuildAnswer> {
     const { dir, id } = effect
     const answered = line
-      .then(() => deps.buildEffectFolder(dir, id))
+      .inSlot(dir, () => deps.buildEffectFolder(dir, id))
       .catch((error): BuildAnswer => ({ ok: false, errors: [messageOf(error)] }))
     const ended = answered.then(answer => {
       build.state = answer.ok ? 'ok' : 'failed'
@@ -72,7 +73,6 @@ export function createBuilds(deps: {
     })
     const build: Build = { state: 'building', errors: [], stamp, ended }
     builds.set(dir, build)
-    line = ended
     return ended
   }
 
@@ -121,6 +121,11 @@ export function createBuilds(deps: {
     },
 
     scheduleBuild,
+    /** The member looks at the effect: of all that wait, its build comes first. */
+    seekBuild(effect: Effect) {
+      line.seek(effect.dir)
+      scheduleBuild(effect, 0)
+    },
     /** For those who only notice that a build is missing: asking again does not put it off. */
     remindBuild(effect: Effect) {
       if (!timers.has(effect.dir)) scheduleBuild(effect)

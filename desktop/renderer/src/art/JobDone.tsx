@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useRef } from 'react'
 import { Button } from '../components/ui/button'
 import { forPicture, useStrings } from '../words/useStrings'
 import { MosaicField } from './MosaicField'
-import { MosaicMark } from './MosaicMark'
+import { DoneMark } from './MosaicMark'
 import { MosaicReveal } from './MosaicReveal'
 
 const SHOWN = 8
@@ -58,7 +58,7 @@ export function JobDone(props: {
         </div>
         <div className="relative text-center">
           <h2 className="flex items-center justify-center gap-3 font-semibold text-2xl">
-            <MosaicMark state="done" className="size-4" />
+            <DoneMark className="size-6" />
             {kitchen.done}
           </h2>
           <p data-ui-id="job-done-count" className="mt-2 text-muted-foreground">
@@ -93,7 +93,7 @@ export function DoneBadge({ made, count }: { made: number; count: number }) {
       className="motion-in flex items-center gap-2.5 text-muted-foreground"
     >
       {isDone ? (
-        <MosaicMark state="done" className="size-4" />
+        <DoneMark />
       ) : made > 0 ? (
         <CircleCheck aria-hidden className="size-4 text-brand" />
       ) : (

@@ -3,17 +3,20 @@ import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useRef } fro
 import { cn } from '../../../../kits/cn'
 import { CheckMark } from '../components/ui/checkMark'
 import { percent } from '../lib/percent'
+import { dateFull } from '../lib/times'
 import type { LiveEffect } from '../player/EffectOverlay'
 import { galleryUrl } from '../player/pack'
 import { liveOf, usePackFiles } from '../player/packFiles'
 import { useStrings } from '../words/useStrings'
 import { type GalleryTab, NewMark, OriginMark, UnfinishedMark } from './cardParts'
 import { coverUrl, type GalleryItem, previewUrl } from './items'
-import { PreviewClip, useNear } from './previews'
+import { PreviewClip, SmallPreview, useNear } from './previews'
 import { useGallery } from './store'
 import { installedKey } from './usePacks'
 
 const PORTRAIT = 9 / 16
+/** How the core writes the version of a player that was never built. */
+const NO_PLAYER = '-'
 
 export type CardFacts = { cls: string; ratio: number; url: string | null; still: string | null }
 
@@ -71,7 +74,14 @@ export const EffectCard = memo(function EffectCard(props: CardProps & { picking:
       )}
     >
       <span className="relative block w-full overflow-hidden rounded-lg">
-        <PreviewClip key={`${item.id} ${item.hash}`} url={url} still={still} live={live} ratio={ratio} />
+        <PreviewClip
+          key={`${item.id} ${item.hash}`}
+          url={url}
+          still={still}
+          live={live}
+          waiting={item.local?.build.state === 'building'}
+          ratio={ratio}
+        />
         <PickCheck
           uiId={`gallery-card-pick-${item.id}`}
           checked={picked}
@@ -126,7 +136,7 @@ export const EffectRow = memo(function EffectRow(props: CardProps) {
           className="block overflow-hidden rounded"
           style={{ width: ratio >= 1 ? '100%' : Math.round(36 * ratio) }}
         >
-          <PreviewClip key={`${item.id} ${item.hash}`} url={url} still={still} ratio={ratio} />
+          <SmallPreview key={`${item.id} ${item.hash}`} url={url} still={still} ratio={ratio} />
         </span>
       </span>
       <span className="flex min-w-0 flex-1 items-center gap-1.5">
@@ -169,8 +179,12 @@ function Created({ item, uiId, className }: { item: GalleryItem; uiId: string; c
   const { gallery } = useStrings()
   if (!item.createdAt) return null
   return (
-    <span data-ui-id={uiId} className={cn('text-muted-foreground text-xs leading-4 tabular-nums', className)}>
-      {gallery.createdAt(item.createdAt)}
+    <span
+      data-ui-id={uiId}
+      title={gallery.createdAt(item.createdAt)}
+      className={cn('truncate text-muted-foreground text-xs leading-4 tabular-nums', className)}
+    >
+      {dateFull(item.createdAt)}
     </span>
   )
 }
@@ -212,7 +226,8 @@ function useLivePreview(item: GalleryItem, cls: string, wanted: boolean): LiveEf
   const { local } = item
   const reads = wanted && local !== null
   const { last } = usePackFiles(reads ? item.id : null, reads ? installedKey(local) : null)
-  return last?.id === item.id ? liveOf(last, cls) : null
+  // Without a player there is no page yet: loading it would only hold up those that have one.
+  return last?.id === item.id && last.version !== NO_PLAYER ? liveOf(last, cls) : null
 }
 
 /** The card to which an arrow key leads, by where the cards are on the screen. */

@@ -156,19 +156,23 @@ export function LoopClip(props: {
   )
 }
 
-/** The first that there is of: the server's clip, a still that gives way to the live effect, the live effect. */
-export function PreviewClip(props: {
+type PreviewSources = {
   url?: string | null
   still?: string | null
   live?: LiveEffect | null
-  ratio: number
-}) {
+  /** There will be something to show. */
+  waiting?: boolean
+}
+
+/** The first that there is of: the server's clip, a still that gives way to the live effect, the live effect. */
+export function PreviewClip(props: PreviewSources & { ratio: number }) {
   const { ratio } = props
   const box = useRef<HTMLSpanElement>(null)
   return (
     <span
       ref={box}
-      className="relative block w-full overflow-hidden"
+      // What is yet to come would have dark corners.
+      className="relative block w-full overflow-hidden has-data-coming:bg-transparent! has-data-coming:bg-none!"
       style={{ ...CARD_CHECKER, aspectRatio: ratio }}
     >
       {useNear(box) && <NearPreview {...props} box={box} />}
@@ -176,14 +180,9 @@ export function PreviewClip(props: {
   )
 }
 
-function NearPreview(props: {
-  url?: string | null
-  still?: string | null
-  live?: LiveEffect | null
-  ratio: number
-  box: ElementRef
-}) {
-  const { url, still, live, ratio, box } = props
+function NearPreview(props: PreviewSources & { ratio: number; box: ElementRef }) {
+  const { url, still, live, waiting = false, ratio, box } = props
+  const [stands, setStands] = useState(false)
   const rested = useRested(box)
   const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
   const [drawn, setDrawn] = useState(false)
@@ -210,14 +209,17 @@ function NearPreview(props: {
       {!clip && picture && live && rested && (
         <LiveLoop live={live} ratio={ratio} playing hidden={!drawn} onDrawn={() => setDrawn(true)} />
       )}
-      {!clip && !picture && live && <StandingLoop live={live} ratio={ratio} playing={rested} />}
-      {!clip && !picture && !live && <NoPreview />}
+      {!clip && !picture && !stands && (live || waiting) && <Coming />}
+      {!clip && !picture && live && (
+        <StandingLoop live={live} ratio={ratio} playing={rested} onDrawn={() => setStands(true)} />
+      )}
+      {!clip && !picture && !live && !waiting && <NoPreview />}
     </>
   )
 }
 
 /** The effect itself in place of a picture. A page for every card of a long list would be too much. */
-function StandingLoop(props: { live: LiveEffect; ratio: number; playing: boolean }) {
+function StandingLoop(props: { live: LiveEffect; ratio: number; playing: boolean; onDrawn: () => void }) {
   const spot = useRef<HTMLSpanElement>(null)
   const near = useNear(spot, { leave: true })
   const [hasTurn, setHasTurn] = useState(false)
@@ -232,9 +234,87 @@ function StandingLoop(props: { live: LiveEffect; ratio: number; playing: boolean
   }, [near])
   return (
     <span ref={spot} className="absolute inset-0">
-      {near && (hasTurn || props.playing) && <LiveLoop {...props} onDrawn={() => endTurn.current()} />}
+      {near && (hasTurn || props.playing) && (
+        <LiveLoop
+          {...props}
+          onDrawn={() => {
+            endTurn.current()
+            props.onDrawn()
+          }}
+        />
+      )}
     </span>
   )
+}
+
+/** As the places of the cards pulse while the list is read. */
+const Coming = () => (
+  <span data-coming aria-hidden className="absolute inset-0 animate-pulse bg-foreground/7" />
+)
+
+/** As small as a line is high: a picture that does not move. */
+export function SmallPreview(props: { url: string | null; still: string | null; ratio: number }) {
+  const { url, still, ratio } = props
+  const box = useRef<HTMLSpanElement>(null)
+  const near = useNear(box)
+  const [failed, setFailed] = useState(false)
+  return (
+    <span
+      ref={box}
+      className="relative block w-full overflow-hidden"
+      style={{ ...CARD_CHECKER, aspectRatio: ratio }}
+    >
+      {near && still && !failed && (
+        <img
+          src={ryAddress(still)}
+          alt=""
+          decoding="async"
+          draggable={false}
+          className="absolute inset-0 size-full object-contain"
+          onError={() => setFailed(true)}
+        />
+      )}
+      {near && url && (!still || failed) && <ClipPicture src={url} />}
+    </span>
+  )
+}
+
+/** One picture of a clip. Browsers shrink a video without smoothing it; a picture of it comes out clean. */
+function ClipPicture({ src }: { src: string }) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  useEffect(() => {
+    const clip = document.createElement('video')
+    const letGo = () => {
+      clip.onseeked = null
+      clip.removeAttribute('src')
+      clip.load()
+    }
+    const endTurn = takeTurn(() => {
+      clip.muted = true
+      clip.preload = 'auto'
+      clip.onloadeddata = () => {
+        clip.currentTime = Number.isFinite(clip.duration) ? STILL_AT * clip.duration : 0
+      }
+      clip.onseeked = async () => {
+        const { current: place } = canvas
+        if (!place) return
+        const { width, height } = place.getBoundingClientRect()
+        place.width = Math.round(width * devicePixelRatio)
+        place.height = Math.round(height * devicePixelRatio)
+        const size = { resizeWidth: place.width, resizeHeight: place.height }
+        const picture = await createImageBitmap(clip, { ...size, resizeQuality: 'high' }).catch(() => null)
+        if (picture) place.getContext('2d')?.drawImage(picture, 0, 0)
+        letGo()
+        endTurn()
+      }
+      clip.src = ryAddress(src)
+    })
+    return () => {
+      letGo()
+      endTurn()
+    }
+  }, [src])
+  return <canvas ref={canvas} className="absolute inset-0 size-full" />
 }
 
 function NoPreview() {

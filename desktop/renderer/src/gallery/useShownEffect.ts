@@ -14,7 +14,9 @@ export function useShownEffect(asked: GalleryItem | null, list: readonly Gallery
   let shown: { item: GalleryItem; files: PackFiles | null } | null = asked && { item: asked, files }
   if (asked?.installed && focusHash !== null && !files) {
     const item = last && last.id === shownBefore.current ? list.find(({ id }) => id === last.id) : undefined
-    shown = item ? { item, files: last } : null
+    if (item) shown = { item, files: last }
+    // One that has just been downloaded goes on showing as the server offers it.
+    else if (shownBefore.current !== asked.id) shown = null
   }
   const shownId = shown?.item.id ?? null
   useEffect(() => {

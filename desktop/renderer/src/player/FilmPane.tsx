@@ -7,7 +7,7 @@ import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import { FILM_CHECKER } from './checker'
 import type { FilmClock } from './clock'
-import { fullScreenSize, type Size } from './filmLayout'
+import { FILLS_PANE, fullScreenSize, type Size } from './filmLayout'
 import { leaveFocus } from './Transport'
 
 export type FilmPane = {
@@ -112,12 +112,7 @@ export function Pane(props: {
         )}
       >
         {pane.poster && hasVideo && (
-          <img
-            src={ryAddress(pane.poster)}
-            alt=""
-            draggable={false}
-            className="absolute inset-0 size-full object-contain"
-          />
+          <img src={ryAddress(pane.poster)} alt="" draggable={false} className={FILLS_PANE} />
         )}
         {children}
         {pane.overlay}

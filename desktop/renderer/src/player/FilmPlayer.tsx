@@ -4,7 +4,7 @@ import { cn } from '../../../../kits/cn'
 import { ryAddress } from '../state/bridge'
 import { type FilmClock, useFilmClockState } from './clock'
 import { type FilmPane, Pane, type Place } from './FilmPane'
-import { BAR_GAP, filmLayout, PANE_GAP, type Size } from './filmLayout'
+import { BAR_GAP, FILLS_PANE, filmLayout, PANE_GAP, type Size } from './filmLayout'
 import { isProjectFilm, useProjectFilm } from './projectFilm'
 import { Transport } from './Transport'
 
@@ -225,7 +225,7 @@ function FilmVideo(props: {
       preload="auto"
       disablePictureInPicture
       onError={onFailed}
-      className="absolute inset-0 size-full object-contain"
+      className={FILLS_PANE}
     />
   )
 }

@@ -5,6 +5,12 @@ export const PANE_TITLE = 24
 export const BAR_GAP = 6
 export const BAR_MIN = 280
 
+/**
+ * For a picture that fills a pane. Whole pixels are a little off the film's shape, and what lies behind would show as a
+ * line along two sides: one pixel more all around goes under the pane's edge.
+ */
+export const FILLS_PANE = 'absolute -inset-px size-[calc(100%+2px)] max-w-none object-contain'
+
 export type Size = { width: number; height: number }
 
 /** The size of each of `count` panes of one ratio beside each other. */

@@ -20,7 +20,7 @@ import {
   setProjects,
 } from '../../state/projects'
 import { dropFirstDoc, keepFirstDoc } from './firstDoc'
-import { dropLoadsUnderWay, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
+import { dropLoadsUnderWay, leaveProject, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
 import { dropAfterExport } from './makeEffects'
 
 const STOPPED = 499
@@ -160,11 +160,13 @@ export async function stopProject({ id }: Project) {
 }
 
 /** Fails, with everything still in its place, when the server refuses. */
-export async function removeProject({ id }: Project) {
+export async function removeProject(project: Project) {
+  const { id } = project
   throwIfRefused(await bridge().forget(id))
   dropAfterExport(id)
   dropPart(id)
   putOutOven(id)
+  leaveProject(project)
   await reload()
 }
 

@@ -45,22 +45,41 @@ export async function loadProjects() {
   if (listed) keepProjects(listed)
 
   const before = getProjects()
-  const projects = sameRows(before.projects, listOf(before, facts, listed))
+  const projects = sameRows(before.projects, withOpen(before.projects, listOf(before, facts, listed)))
   for (const { id } of stoppedRunning(before.projects, projects)) ended(id)
   setProjects(({ local }) => ({ loaded: true, projects, local: localOf(local, projects, facts) }))
-  leaveGone(before.projects, projects)
 
   for (const project of projects) if (isMade(project)) void writeFirstDoc(project.id)
   if (projects.some(isRunning)) poll()
   if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
 }
 
-/** A project may be deleted while it is open: here, in its folder, or on another computer. */
-function leaveGone(before: Project[], now: Project[]) {
+/** A folder that is renamed or moved is missing for a moment. */
+const MISSING_MS = 1500
+let missing: { id: string; sinceMs: number } | null = null
+
+/** The open project may be deleted in its folder or on another computer. Then its tool's start page takes over. */
+function withOpen(before: Project[], now: Project[]): Project[] {
   const { tab, project: open } = getState()
-  if (tab !== 'project' || now.some(({ id }) => id === open)) return
-  const gone = before.find(({ id }) => id === open)
-  if (gone) openTab(isPicture(gone) ? 'pic' : gone.hub)
+  const gone = now.some(({ id }) => id === open) ? null : before.find(({ id }) => id === open)
+  if (tab !== 'project' || !gone) {
+    missing = null
+    return now
+  }
+  if (missing?.id !== open) {
+    missing = { id: open, sinceMs: Date.now() }
+    setTimeout(() => void loadProjects().catch(() => {}), MISSING_MS + 50) // timers may come a little early
+  }
+  if (Date.now() - missing.sinceMs < MISSING_MS) return [gone, ...now]
+  missing = null
+  leaveProject(gone)
+  return now
+}
+
+/** To the start page of its tool, when the project is open. */
+export function leaveProject(project: Project) {
+  const { tab, project: open } = getState()
+  if (tab === 'project' && open === project.id) openTab(isPicture(project) ? 'pic' : project.hub)
 }
 
 const isRunning = ({ status }: Project) => status === 'running'
@@ -125,6 +144,7 @@ function sameRows(before: Project[], now: Project[]): Project[] {
 function localOf(local: ProjectsState['local'], projects: Project[], facts: LocalProjectFacts) {
   const next = { ...local }
   for (const { id } of projects) {
+    if (!facts[id]?.folder) continue
     const merged = { ...local[id], ...localFactsOf(facts, id) }
     if (!isSame(local[id], merged)) next[id] = merged
   }

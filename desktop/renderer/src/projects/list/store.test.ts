@@ -238,9 +238,14 @@ test('a project that is gone while it is open gives way to the start page of its
   core({ a: here(), b: here() }, listed(row('a', { fileName: 'a.png' }), row('b')))
   await loadProjects()
   setState({ tab: 'project', project: 'a' })
+  vi.useFakeTimers()
   core({ b: here() }, listed(row('b')))
   await loadProjects()
-  expect(getState().tab).toBe('pic')
+  // Its folder may just be getting another name.
+  expect([getState().tab, ids()]).toEqual(['project', ['a', 'b']])
+  await vi.advanceTimersByTimeAsync(1600)
+  expect([getState().tab, ids()]).toEqual(['pic', ['b']])
+  vi.useRealTimers()
 })
 
 test('a page that was loaded during a step shows it, and the result when it ends', async () => {

@@ -1,10 +1,12 @@
 // The elements of a picture, as the project screens show them.
 import { memo, useState } from 'react'
+import { cn } from '../../../../../kits/cn'
 import type { EffectView } from '../../../../bridge/effects'
 import type { FoundElements, PictureElement } from '../../../../bridge/found'
 import { useGallery } from '../../gallery/store'
 import { PICTURE_CHECKER } from '../../player/checker'
 import type { FilmPane } from '../../player/FilmPane'
+import { FILLS_PANE } from '../../player/filmLayout'
 import { galleryUrl } from '../../player/pack'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl } from '../../state/projectMedia'
@@ -56,7 +58,7 @@ function Original({ projectId, found, shown, picked, onSize }: OriginalPicture) 
         alt=""
         draggable={false}
         onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => onSize(naturalWidth, naturalHeight)}
-        className="pointer-events-none absolute inset-0 size-full object-contain"
+        className={cn(FILLS_PANE, 'pointer-events-none')}
       />
       {found && shown.length > 0 && <Outlines found={found} shown={shown} picked={picked} />}
     </>
@@ -78,7 +80,7 @@ function Outlines({
       aria-hidden
       data-ui-id="pic-found"
       viewBox={`0 0 ${width} ${height}`}
-      className="pointer-events-none absolute inset-0 size-full"
+      className={cn(FILLS_PANE, 'pointer-events-none')}
       fill="none"
       strokeLinejoin="round"
     >
@@ -142,7 +144,7 @@ export function CutElement({ projectId, found, element }: ElementPicture) {
         hidden={failed}
         onLoad={() => setEnded({ src, failed: false })}
         onError={() => setEnded({ src, failed: true })}
-        className="pointer-events-none absolute inset-0 size-full object-contain"
+        className={cn(FILLS_PANE, 'pointer-events-none')}
       />
     </>
   )
