@@ -38,9 +38,16 @@ export function createElementEffects(deps: EffectDeps) {
   /** Finished effects that their style does not name yet. */
   const unlinked = new Set<string>()
 
-  /** True when the effect is in the library no more. */
-  async function trash(effect: string): Promise<boolean> {
-    return !effects.find(effect) || (await effects.removeGallery(effect))
+  const leaving = new Map<string, Promise<boolean>>()
+
+  /** True when the effect is in the library no more. Several makes may clear away the same one. */
+  function trash(effect: string): Promise<boolean> {
+    const known = leaving.get(effect)
+    if (known) return known
+    if (!effects.find(effect)) return Promise.resolve(true)
+    const moving = effects.removeGallery(effect).finally(() => leaving.delete(effect))
+    leaving.set(effect, moving)
+    return moving
   }
 
   async function trashLeft(project: string, folder: string) {
