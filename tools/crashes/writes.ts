@@ -134,12 +134,16 @@ export const kinds: Record<string, Kind> = {
       const next = wishedChanges(text, content).reduce(changed, content)
       const chat = `/api/projects/${await idOf(app.page, projectsIn(had)[0]!)}/chat`
       return {
-        // While it works on something else it refuses.
+        // It refuses while it works, and for long where a crash took a tool with it: the member stops it then.
         act: () =>
           app.page.evaluate(
             async (chat, body) => {
-              while ((await lumaquill.api('POST', chat, body)).status !== 200)
+              while ((await lumaquill.api('POST', chat, body)).status !== 200) {
+                const { messages } = (await lumaquill.api('GET', chat)).json
+                for (const { id, status } of messages as { id: number; status: string }[])
+                  if (status === 'running') await lumaquill.api('POST', `${chat}/${id}/stop`)
                 await new Promise(resolve => setTimeout(resolve, 100))
+              }
             },
             chat,
             { text, focus: { folder } },
