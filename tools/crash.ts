@@ -55,6 +55,8 @@ await withCrashes(async member => {
   }
 })
 if (!isList) {
+  // Where the time is too short for all, each run tries others.
+  moments.sort(() => Math.random() - 0.5)
   await crashAll(() => moments.shift())
   console.log(`${crashes} crashes at exact moments, ${losses} losses, ${moments.length} moments not reached`)
   await crashAll(() => ({

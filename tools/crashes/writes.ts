@@ -1,7 +1,7 @@
 // The kinds of writes that the crash test cuts short. To add one, describe it here: what it does in the application,
 // and what the member has once it is done. The moments within it are found by themselves.
 
-import { cpSync, readFileSync } from 'node:fs'
+import { cpSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import { prettyJson } from '../../desktop/main/base/jsonFiles'
@@ -37,6 +37,7 @@ export type Kind = {
 }
 
 const before = (moment: string): ExactMoment => ({ moment, isHalf: false })
+const amid = (moment: string): ExactMoment => ({ moment, isHalf: true })
 
 /** Each finds two projects at least, and one effect. */
 export const kinds: Record<string, Kind> = {
@@ -56,6 +57,24 @@ export const kinds: Record<string, Kind> = {
       }
     },
     weakAt: [before('rename Plumcast/.*.part to Plumcast/Beach')],
+  },
+  'a project folder comes in from elsewhere': {
+    begin({ app, had, film, turn }) {
+      const name = `Old ${turn}`
+      const folder = join(film, '..', name)
+      const meta = { lumaquill: 1, hub: 'get', video: 'source/a.mp4', group: '' }
+      cpSync(film, join(folder, 'source/a.mp4'))
+      writeFileSync(join(folder, 'project.json'), JSON.stringify({ ...meta, id: null }))
+      return {
+        act: () => app.page.evaluate(folder => lumaquill.importVideos('get', [folder]), folder),
+        after: {
+          ...had,
+          [`Plumcast/${name}/project.json`]: JSON.stringify(meta),
+          [`Plumcast/${name}/source/a.mp4`]: whatIsIn(film),
+        },
+      }
+    },
+    weakAt: [amid('copy to Plumcast/')],
   },
   'a project is deleted': {
     begin({ app, had }) {

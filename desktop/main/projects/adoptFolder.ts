@@ -1,10 +1,8 @@
 import { statSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { isRecord } from '../../../shared/narrow'
-import { isProjectId } from '../../../shared/projectIds'
 import type { CallServer } from '../base/serverCall'
 import { type ProjectItem, RESULT, readMeta, writeMeta } from './projectFolders'
-import { type ProjectEntry, type ProjectStore, readText } from './projectStore'
+import { newProjectId, type ProjectEntry, type ProjectStore, readText } from './projectStore'
 import { projectPath, type ResultSync, updatedAtOf } from './syncResults'
 
 export type AdoptionDeps = {
@@ -19,27 +17,33 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
   /** Makes a project of a folder that the member brought in. False when the server takes none. */
   async function adopt(call: CallServer, item: ProjectItem): Promise<boolean> {
     const { hub } = item.meta
+    const { dir, group } = item
+    const [id, entry] = promisedEntry(dir) ?? [newProjectId(), { dir, hub, group, adopting: true }]
+    store.entries.set(id, entry)
+    store.save() // first: after a crash the server is told of the same project, not of one more
     const answer = await call('POST', '/api/projects', {
+      id,
       hub,
       name: item.name,
       folder: item.group,
       ...(await videoFacts(item)),
     })
-    const id = isRecord(answer.json.project) && answer.json.project.id
-    if (answer.status !== 200 || !isProjectId(id)) return false
+    if (answer.status !== 200) return false
     try {
       writeMeta(item.dir, { ...(readMeta(item.dir) ?? item.meta), id })
     } catch (error) {
       await call('DELETE', projectPath(id)) // else each pass would make one more
       throw error
     }
-    const { dir, group } = item
-    const entry: ProjectEntry = { dir, hub, name: item.name.normalize(), group, at: updatedAtOf(answer) }
-    store.entries.set(id, entry)
+    delete entry.adopting
+    Object.assign(entry, { name: item.name.normalize(), at: updatedAtOf(answer) })
     const text = readText(join(item.dir, RESULT))
     if (text !== null) await push(call, id, entry, text)
     return true
   }
+
+  const promisedEntry = (dir: string): [string, ProjectEntry] | undefined =>
+    [...store.entries].find(([, entry]) => entry.adopting && entry.dir === dir)
 
   /** Once in each run of the application: another server may not take them. */
   async function sendFacts(call: CallServer, id: string, item: ProjectItem) {

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
@@ -22,7 +22,7 @@ import {
   realPath,
   writeMeta,
 } from './projectFolders'
-import { bornMs, type ProjectEntry, type ProjectStore } from './projectStore'
+import { bornMs, newProjectId, type ProjectEntry, type ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
 import type { Sync, SyncDeps } from './syncProjects'
 
@@ -87,7 +87,7 @@ export function createImport(deps: ImportDeps) {
    */
   function addFolder(hub: Hub, name: string, group: string, file: string, facts: MediaFacts): string {
     if (!root.rootReady()) throw new Error('no root')
-    const id = `p_${randomBytes(9).toString('base64url')}`
+    const id = newProjectId()
     const { size: fileSize } = statSync(file)
     const { width, height, duration } = facts
     const dir = freeDir(hubDir(root.projectsRoot(), hub), name)

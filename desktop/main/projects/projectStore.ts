@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
@@ -32,6 +32,8 @@ export type ProjectEntry = {
   own?: true
   /** Its folder is being made, or is to be made still where a crash came first. */
   making?: true
+  /** The server hears of a folder that the member brought in; the folder does not name the project yet. */
+  adopting?: true
   /** The member deletes it. Written down before anything happens, so that a crash hides no half-deleted folder. */
   leaving?: true
   /** An import that the server does not know yet. */
@@ -52,6 +54,7 @@ export type ProjectEntry = {
   path?: string
 }
 
+export const newProjectId = () => `p_${randomBytes(9).toString('base64url')}`
 export const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 
 export function readText(file: string): string | null {

@@ -176,6 +176,7 @@ export function createSync(deps: SyncDeps) {
     entries.set(id, entry)
     entry.dir = item.dir
     delete entry.path
+    delete entry.adopting
     // Its folder came without the video, which is there by now.
     if (project.fileName === null && store.videoPathOf(id) && (await settling.isSettled(item)))
       await adoption.sendFacts(call, id, item)
