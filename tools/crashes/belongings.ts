@@ -19,6 +19,15 @@ export type Belongings = Readonly<Record<string, string>>
 const MADE_ANEW = /^Effects\/.*\/(live|preview)\/|^\.lumaquill\//
 
 export async function belongingsOf(page: DrivenPage, home: string): Promise<Belongings> {
+  for (;;)
+    try {
+      return await look(page, home)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error // else it moved under the look
+    }
+}
+
+async function look(page: DrivenPage, home: string): Promise<Belongings> {
   const { root, shown, missing } = await page.evaluate(async () => {
     const { json } = await lumaquill.api('GET', '/api/projects')
     const local = await lumaquill.localProjects()
