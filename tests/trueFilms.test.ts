@@ -148,7 +148,7 @@ test('every frame of a film is the page as it settles, or the film fails and say
         )
       }
       await page.waitFor(`lumaquill.galleryEffects().then(all => all.some(one => one.id === '${id}'))`)
-      const compared: Promise<void>[] = []
+      const compared: Promise<string[]>[] = []
       for (const cue of cues) {
         const film = await filmOf(cue)
         if (!SHOWN.includes(cue.id)) {
@@ -161,7 +161,7 @@ test('every frame of a film is the page as it settles, or the film fails and say
         const settled = pages.open(`/${id}/live/index.html?export`, WIDTH, HEIGHT)
         compared.push(settled.then(reference => compare(film.path!, reference, cue)))
       }
-      await Promise.all(compared)
+      expect((await Promise.all(compared)).flat(), 'frames with other pixels').toEqual([])
     } finally {
       await pages.close()
     }
@@ -182,7 +182,7 @@ const photo = (file: string) =>
     .jpeg({ quality: 95 })
     .toFile(file)
 
-async function compare(film: string, page: EffectPage, cue: Cue) {
+async function compare(film: string, page: EffectPage, cue: Cue): Promise<string[]> {
   const args = ['-v', 'error', '-i', film, '-pix_fmt', 'rgba', '-f', 'rawvideo', '-']
   const frames = execFileSync('ffmpeg', args, { maxBuffer: 1024 ** 3 })
   const size = WIDTH * HEIGHT * 4
@@ -204,10 +204,10 @@ async function compare(film: string, page: EffectPage, cue: Cue) {
       .raw()
       .toBuffer()
     const others = otherPixels(frames.subarray(frame * size, (frame + 1) * size), shown)
-    if (others > 0) wrong.push(`${frame}: ${others}`)
+    if (others > 0) wrong.push(`${cue.id} ${frame}: ${others}`)
   }
   await page.close()
-  expect(wrong, `${cue.id}: frames that differ, with the number of other pixels`).toEqual([])
+  return wrong
 }
 
 /** How many pixels look different. The film's colours are rounded, and the smoothing of an edge may be, too. */

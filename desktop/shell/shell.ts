@@ -123,13 +123,20 @@ export type FontUse = {
 /** What code in an offscreen page threw. Effects may throw any text, so it stands in no log. */
 export class PageError extends Error {}
 
+export type SocketListener = (message: Buffer) => void
+
 export type OffscreenPage = {
   /** Resolves once the page and what it names are loaded; fails with the engine's error. Takes ry addresses. */
   load(address: string): Promise<void>
   /** Runs an expression in the page; a promise is awaited, an error thrown there fails the call as a `PageError`. */
   evaluate(code: string): Promise<unknown>
   resize(size: { widthPx: number; heightPx: number }): Promise<void>
-  /** A transparent page stays transparent. The way to the pixels behind it may change, the picture may not. */
+  /**
+   * Answers an address, to be read from the page's own, to which its code can open a socket: for the bytes that
+   * `evaluate` cannot answer.
+   */
+  listen(listener: SocketListener): string
+  /** A transparent page stays transparent. */
   captureRgba(clip?: PixelClip): Promise<RgbaImage>
   capturePng(clip?: PixelClip): Promise<Buffer>
   fontsUsed(): Promise<FontUse[]>

@@ -1,13 +1,30 @@
 // What a page opened with ?export does for whoever draws it to pictures.
 
 import type {} from '../delayRender'
-import { missingPicture, watchPictures } from './pageFiles'
+import type { InkJob } from './inkWorker'
+import { type Markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
 import { playerBox } from './playerPage'
-import { settled, watchPage } from './settledPage'
+import { canRecord, featuresOf, isLayered, type Recording, record, release, sendInk } from './recorder'
+import { nextFrame, settled, watchPage } from './settledPage'
+import { widenStrokes } from './wideStrokes'
 
 /** Elements that look different without any change of the markup. */
 const ALIVE =
   'canvas:not([layoutsubtree]), video, iframe, object, embed, animate, animateTransform, animateMotion, set, input, textarea'
+
+/** How pixels of the frame are to be sent, and where to. */
+export type InkWish = Omit<InkJob, 'image'> & {
+  socket: string
+  /** The picture is none of the film: no other may be the same as it. */
+  aside: boolean
+  /** What the browser was seen to record otherwise than it shows it. */
+  avoid: string[]
+}
+/**
+ * same: the frame looks just as the one before. ink: its pixels were sent; lost: they could not be. shown: the page
+ * shows it and waits, until `taken`, for its picture to be taken from outside.
+ */
+export type DrawnFrame = { is: 'same' | 'shown' | 'lost' } | { is: 'ink'; features: string[] }
 
 export type DrawnPage = typeof drawnPage
 declare global {
@@ -17,60 +34,76 @@ declare global {
 }
 
 let failure: string | null = null
-let scrolled = false
 let lastLook: string | null = null
-const pinned = document.createElement('style')
-pinned.id = 'lumaquill-stage'
+let lastFrame: number | null = null
+let taken = () => {}
+let line: Promise<unknown> = Promise.resolve()
+const pinned = ownStyle()
+
+/** One frame after another, however many are asked for. */
+function inLine<T>(work: () => Promise<T>): Promise<T> {
+  const done = line.then(work)
+  line = done.catch(() => {})
+  return done
+}
 
 const drawnPage = {
   /** Gives the page's root this size, in the top left corner. */
-  async pin(width: number, height: number) {
-    pinned.textContent = `html, body { margin: 0 !important; overflow: hidden !important }
+  pin: (width: number, height: number) =>
+    inLine(async () => {
+      watchPage()
+      pinned.textContent = `html, body { margin: 0 !important; overflow: hidden !important }
       #root { position: fixed !important; left: 0 !important; top: 0 !important;
         width: ${width}px !important; height: ${height}px !important }`
-    document.head.append(pinned)
-    await settled()
-  },
+      document.head.append(pinned)
+      lastLook = lastFrame = null
+      await settled()
+    }),
 
   /** Null when the player does not take the cue in time. */
-  async show(text: string, patienceMs: number) {
-    const since = performance.now()
-    const isShown = () => window.__lq?.player?.current && JSON.stringify(window.__lq.cue) === text
-    // What another cue gave up on says nothing about this one.
-    if (!isShown() && window.__lqHeld) window.__lqHeld.cancelled = null
-    // An effect's page listens once it has settled after loading. A slow one hears it the next time.
-    for (let look = 0; look === 0 || !isShown(); look++) {
-      if (performance.now() - since > patienceMs) return null
-      if (look % 40 === 0) window.postMessage({ type: 'sceneforge-cue', cue: JSON.parse(text) }, '*')
-      await new Promise(resolve => setTimeout(resolve, look < 5 ? 4 : 50)) // most pages take it at once
-    }
-    const { fps, frames, width, height } = window.__lq!
-    return { fps, frames, width, height }
-  },
+  show: (text: string, patienceMs: number) =>
+    inLine(async () => {
+      const since = performance.now()
+      const isShown = () => window.__lq?.player?.current && JSON.stringify(window.__lq.cue) === text
+      // What another cue gave up on says nothing about this one.
+      if (!isShown() && window.__lqHeld) window.__lqHeld.cancelled = null
+      // An effect's page listens once it has settled after loading. A slow one hears it the next time.
+      for (let look = 0; look === 0 || !isShown(); look++) {
+        if (performance.now() - since > patienceMs) return null
+        if (look % 40 === 0) window.postMessage({ type: 'sceneforge-cue', cue: JSON.parse(text) }, '*')
+        await Promise.race([nextFrame(), new Promise(resolve => setTimeout(resolve, 50))])
+      }
+      lastLook = lastFrame = null
+      const { fps, frames, width, height } = window.__lq!
+      return { fps, frames, width, height }
+    }),
 
   /**
-   * Brings a frame onto the page and answers once it is complete: true when it looks just as the one before. Effects
-   * stand still for most of their time, and taking a picture costs far more than to compare the markup.
+   * Brings a frame onto the page and draws it once it is complete. Without a wish it is always shown. Effects stand
+   * still for most of their time, and taking a picture costs far more than to compare the markup.
    */
-  async bring(frame: number): Promise<boolean> {
-    const player = window.__lq!.player.current!
-    player.pause()
-    scrolled = false
-    player.seekTo(frame)
-    const { elements, rules } = await settled()
-    const cancelled = window.__lqHeld?.cancelled
-    if (cancelled) throw new Error(cancelled)
-    // The player keeps its frame empty when the effect's code throws.
-    if (playerBox()?.childElementCount === 0 && failure) throw new Error(failure)
-    failure = null
-    const missing = missingPicture()
-    if (missing) throw new Error(`${missing} missing`)
-    const moves = scrolled || document.querySelector(ALIVE) !== null || document.getAnimations().length > 0
-    const look = moves ? null : elements + rules
-    const isSame = look !== null && look === lastLook
-    lastLook = look
-    return isSame
-  },
+  draw: (frame: number, wish?: InkWish) =>
+    new Promise<DrawnFrame>((resolve, reject) => {
+      inLine(async () => {
+        const brought = await bring(frame, wish)
+        if (typeof brought !== 'string') {
+          // The next frame is brought while these pixels are on their way.
+          const { image, features } = brought
+          const { number, width, height } = wish!
+          sendInk({ number, image, width, height }).then(
+            () => resolve({ is: 'ink', features }),
+            () => resolve({ is: 'lost' }),
+          )
+          return
+        }
+        resolve({ is: brought })
+        if (brought === 'shown')
+          await new Promise<void>(goOn => {
+            taken = goOn
+          })
+      }).catch(reject)
+    }),
+  taken: () => taken(),
 
   /** The fonts that the page brings along, and the installed ones that it points at. */
   declaredFonts: () => ({
@@ -79,10 +112,66 @@ const drawnPage = {
   }),
 }
 
+type Recorded = { image: Recording; features: string[] }
+
+async function bring(frame: number, wish: InkWish | undefined): Promise<'same' | 'shown' | Recorded> {
+  const { player, same } = window.__lq!
+  const isNext = wish !== undefined && !wish.aside
+  if (isNext && lastFrame !== null && same?.(lastFrame, frame) === true) return 'same'
+  player.current!.pause()
+  player.current!.seekTo(frame)
+  const before = isNext ? lastLook : null
+  lastLook = null
+  lastFrame = null
+  let recorded: Recorded | null = null
+
+  async function draw(shown: Markup) {
+    recorded?.image.close()
+    recorded = null
+    widenStrokes(shown)
+    const features = wish && canRecord && !isLayered(shown) ? featuresOf(shown) : []
+    if (features.length === 0 || features.some(feature => wish!.avoid.includes(feature))) {
+      release()
+      await nextFrame()
+      return
+    }
+    const recording = record(wish!.socket)
+    await nextFrame()
+    recorded = { image: await recording, features }
+  }
+  const shown = await settled(draw, markup => before !== null && lookOf(markup) === before)
+  complain()
+  if (isNext) {
+    lastFrame = frame
+    lastLook = shown && lookOf(shown)
+  }
+  if (before !== null && lastLook === before) {
+    ;(recorded as Recorded | null)?.image.close()
+    return 'same'
+  }
+  return recorded ?? 'shown'
+}
+
+/** Null for a page that may look different the next time, whatever its markup says. */
+function lookOf({ elements, rules }: Markup): string | null {
+  if (document.querySelector(ALIVE) || document.getAnimations().length > 0) return null
+  const scrolled = [...document.body.querySelectorAll('*')].map(item => item.scrollTop || item.scrollLeft)
+  return elements + rules + scrolled
+}
+
+/** An empty frame in place of one that could not be drawn would spoil a film without a word. */
+function complain() {
+  const cancelled = window.__lqHeld?.cancelled
+  if (cancelled) throw new Error(cancelled)
+  // The player keeps its frame empty when the effect's code throws.
+  if (playerBox()?.childElementCount === 0 && failure) throw new Error(failure)
+  failure = null
+  const missing = missingPicture()
+  if (missing) throw new Error(`${missing} missing`)
+}
+
 if (new URLSearchParams(location.search).has('export')) {
-  watchPage()
   watchPictures()
-  addEventListener('scroll', () => (scrolled = true), true)
   addEventListener('error', ({ error }) => {
     if (error) failure = error.message || String(error)
   })

@@ -29,16 +29,27 @@ export function watchPictures() {
   })
 }
 
-/** All that decides how the page looks, as text. Style rules that code adds stand in no markup. */
-export function markup(): { elements: string; rules: string } {
+/** All that decides how the page looks, as text. Style rules that code adds stand in no elements. */
+export type Markup = { elements: string; rules: string }
+
+export function markup(): Markup {
   const elements = [...document.body.children]
     .filter(element => element.tagName !== 'SCRIPT')
-    .map(element => element.outerHTML)
+    .map(element => (element.matches('canvas[layoutsubtree]') ? element.innerHTML : element.outerHTML))
   const sheets = [...document.styleSheets, ...document.adoptedStyleSheets]
   return { elements: elements.join(''), rules: sheets.flatMap(rulesOf).join('') }
 }
 
+/** A style sheet of those who draw the page, which is no part of its look. */
+export function ownStyle(text = ''): HTMLStyleElement {
+  const style = document.createElement('style')
+  style.dataset.lumaquill = ''
+  style.textContent = text
+  return style
+}
+
 function rulesOf(sheet: CSSStyleSheet): string[] {
+  if ((sheet.ownerNode as HTMLElement | null)?.dataset.lumaquill === '') return []
   try {
     return [...sheet.cssRules].filter(rule => !(rule instanceof CSSFontFaceRule)).map(rule => rule.cssText)
   } catch {
@@ -47,7 +58,7 @@ function rulesOf(sheet: CSSStyleSheet): string[] {
 }
 
 /** Waits until everything that the markup names can be drawn. What does not come is told by `missingPicture`. */
-export async function filesLoaded({ elements, rules }: ReturnType<typeof markup>): Promise<void> {
+export async function filesLoaded({ elements, rules }: Markup): Promise<void> {
   void document.body.offsetHeight // only laying the page out asks for its fonts
   const waiting: Promise<unknown>[] = [...onTheirWay]
   if (document.fonts.status === 'loading') waiting.push(document.fonts.ready)

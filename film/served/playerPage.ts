@@ -8,6 +8,8 @@ export type ShownPlayer = {
   width: number
   height: number
   player: { current: PlayerRef | null }
+  /** A page may know by itself which of its frames look alike. */
+  same?: (one: number, other: number) => boolean
 }
 
 declare global {

@@ -2,31 +2,57 @@
 // their own letters, load files: none of that has happened yet when a frame is sought.
 
 import type {} from '../delayRender'
-import { filesLoaded, markup } from './pageFiles'
+import { filesLoaded, type Markup, markup } from './pageFiles'
 
 const PATIENCE_MS = 20_000
 /** Some effects change for as long as one looks. */
 const MOST_ROUNDS = 3
 
 let posts = 0
-let asked = 0
-const changes = new MutationObserver(() => {})
+let asked = new Map<number, FrameRequestCallback>()
+let lastRequest = 0
+let changes = 0
+const observer = new MutationObserver(() => changes++)
 const turns = new MessageChannel()
 const frameOf = window.requestAnimationFrame.bind(window)
 
-/** React works through its messages, effects through animation frames. From here on both are counted. */
+let isWatched = false
+
+/**
+ * React works through its messages, effects through animation frames. From here on the first are counted, and the
+ * second come only with the frames that are drawn: an effect that never rests would take a whole processor.
+ */
 export function watchPage() {
+  if (isWatched) return
+  isWatched = true
   const { postMessage } = MessagePort.prototype
   MessagePort.prototype.postMessage = function (...message: unknown[]) {
     if (this !== turns.port2) posts++
     Reflect.apply(postMessage, this, message)
   }
   window.requestAnimationFrame = callback => {
-    asked++
-    return frameOf(callback)
+    asked.set(++lastRequest, callback)
+    return lastRequest
   }
-  changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+  window.cancelAnimationFrame = request => void asked.delete(request)
+  observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
 }
+
+/** Runs what the page asked to do before its next frame. */
+export const nextFrame = () =>
+  new Promise<void>(resolve => {
+    frameOf(now => {
+      const due = asked
+      asked = new Map()
+      for (const callback of due.values())
+        try {
+          callback(now)
+        } catch (error) {
+          reportError(error)
+        }
+      resolve()
+    })
+  })
 
 const turn = () =>
   new Promise<void>(resolve => {
@@ -41,29 +67,41 @@ async function quiet() {
   }
 }
 
-async function released() {
-  const { handles } = window.__lqHeld ?? {}
-  for (const since = performance.now(); handles?.size; await quiet()) {
+const isHeld = () => (window.__lqHeld?.handles.size ?? 0) > 0
+
+/** False when the effect gave up. */
+async function released(): Promise<boolean> {
+  for (const since = performance.now(); isHeld(); await quiet()) {
+    const { handles, cancelled } = window.__lqHeld!
+    if (cancelled !== null) return false
     const [label] = handles.values()
-    if (window.__lqHeld!.cancelled !== null) return
     if (performance.now() - since > PATIENCE_MS)
       throw new Error(`delayRender was not continued${label && `: ${label}`}`)
     await new Promise(resolve => setTimeout(resolve, 4))
   }
+  return true
 }
 
-/** Answers the markup that the page came to rest with. */
-export async function settled(): Promise<ReturnType<typeof markup>> {
+/**
+ * Draws the page until it stays as it is. Answers the markup that it came to rest with, or null when it goes on
+ * changing. `isKnown` may spare the drawing.
+ */
+export async function settled(
+  draw: (shown: Markup) => Promise<unknown> = nextFrame,
+  isKnown: (shown: Markup) => boolean = () => false,
+): Promise<Markup | null> {
   for (let round = 1; ; round++) {
     await quiet()
-    await released()
+    if (!(await released())) return null
     const shown = markup()
     await filesLoaded(shown)
-    changes.takeRecords()
-    asked = 0
-    await new Promise(frameOf)
+    if (round === 1 && asked.size === 0 && isKnown(shown)) return shown
+    observer.takeRecords()
+    changes = 0
+    await draw(shown)
     await quiet()
-    const isStill = changes.takeRecords().length === 0 && asked === 0 && !window.__lqHeld?.handles.size
-    if (isStill || (round >= MOST_ROUNDS && !window.__lqHeld?.handles.size)) return shown
+    if (isHeld()) continue
+    if (changes === 0 && asked.size === 0) return shown
+    if (round >= MOST_ROUNDS) return null
   }
 }

@@ -1,6 +1,15 @@
 // The effect library: how long a member waits for its cards, for a changed effect, and for a drawn movie.
 
-import { cpSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { build } from 'esbuild'
@@ -127,13 +136,14 @@ async function warmBuild(): Promise<BenchRow> {
   }
 }
 
-async function movie(): Promise<BenchRow> {
-  const { root } = await builtSamples()
+const movie = (isOpen: boolean) => async (): Promise<BenchRow> => {
+  const { root, folders } = await builtSamples()
   let effects: Effects | null = null
   const pages = await startOffscreenPages(request => effects!.galleryResponse(request))
   effects = open(root, pages)
   const { runners, openStage } = effects
   const { id } = effects.scan().find(effect => effect.name === 'Word Pop')!
+  const player = join(folders.find(folder => folder.endsWith('Word Pop'))!, 'live', 'live.js')
   const [cue] = JSON.parse(effects.readGallery(id)!.content).cues
   const stage = await openStage(1080, 1920)
   await stage.load(`ry://gallery/${id}/live/index.html?export`)
@@ -143,11 +153,12 @@ async function movie(): Promise<BenchRow> {
   const input = ['-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-']
   const encoding = ['-vf', REC709, ...PRORES_4444, join(root, 'plain.mov')]
   return {
-    name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency`,
+    name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency, its page ${isOpen ? 'open' : 'closed'}`,
     unit: 'ms',
-    rounds: 3,
-    ours: () =>
-      milliseconds(async () => {
+    ours() {
+      // Its page is kept for a moment after each export, unless the player was built anew.
+      if (!isOpen) utimesSync(player, new Date(), new Date())
+      return milliseconds(async () => {
         const context = {
           signal: new AbortController().signal,
           progress() {},
@@ -156,7 +167,8 @@ async function movie(): Promise<BenchRow> {
         } as never
         const answer = await runners['effect-video']([id, cue], context)
         if (!answer.ok) throw new Error(answer.error)
-      }),
+      })
+    },
     against: {
       name: 'encoding alone',
       measure: () =>
@@ -178,5 +190,6 @@ export const rows: BenchRows = [
   () => listing(`List ${EFFECTS} effects for the first time`, true),
   () => listing(`List ${EFFECTS} effects when nothing changed`, false),
   warmBuild,
-  movie,
+  movie(true),
+  movie(false),
 ]

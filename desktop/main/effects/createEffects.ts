@@ -14,6 +14,7 @@ import type { Runner } from '../jobs/exportQueue'
 import type { Projects } from '../projects/createProjects'
 import { createTrackDrawing } from './drawing/drawTrack'
 import { createExports, outputDir } from './drawing/exportEffects'
+import { createCueFilms } from './drawing/filmCue'
 import { createStage } from './drawing/stage'
 import { createStills } from './drawing/stills'
 import { createBuilds } from './library/builds'
@@ -100,11 +101,13 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
   })
   const { whyNoPlayer } = builds
   const drawEffectTrack = createTrackDrawing({ find, whyNoPlayer, openStage, busy })
+  const films = createCueFilms(openStage)
   const exports = createExports({
     find,
     readTexts,
     whyNoPlayer,
     openStage,
+    filmCue: films.filmCue,
     busy,
     drawEffectTrack,
     downloadsDir: () => shell.folder('downloads'),
@@ -195,7 +198,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
       }
     },
     close() {
-      for (const part of [changes, list, builds, stills, downloads]) part.close()
+      for (const part of [changes, list, builds, stills, films, downloads]) part.close()
     },
 
     scan: index.scan,

@@ -74,6 +74,13 @@ export async function run(
   }
 }
 
+export type RawFilm = { width: number; height: number; fps: number }
+
+/** An input of frames as they lie in memory: four bytes a pixel, red, green, blue and alpha. */
+export const rawFrames = ({ width, height, fps }: RawFilm): string[] => [
+  ...['-f', 'rawvideo', '-pix_fmt', 'rgba', '-s', `${width}x${height}`, '-framerate', String(fps), '-i', '-'],
+]
+
 export type WriteFrame = (frame: Uint8Array) => Promise<void>
 
 /**

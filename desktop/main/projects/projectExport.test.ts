@@ -49,7 +49,7 @@ const tone = ['-f', 'lavfi', '-i', 'sine=d=1']
 const hd = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
 
 /** A green square over the middle of the track from 0.4 s on, and a half transparent white one to its left. */
-async function drawSquares(track: EffectTrack, write: (png: Buffer) => Promise<void>) {
+async function drawSquares(track: EffectTrack, write: (frame: Buffer) => Promise<void>) {
   const { width, height } = track
   const canvas = { create: { width, height, channels: 4 as const, background: '#0000' } }
   const half = (size: number) => Math.round(size / 2)
@@ -61,8 +61,8 @@ async function drawSquares(track: EffectTrack, write: (png: Buffer) => Promise<v
     { input: await square('#00ff00'), left: Math.round(width / 4), top: Math.round(height / 4) },
     { input: await square('#ffffff80'), left: 0, top: 0, blend: 'dest-over' as const },
   ]
-  const blank = await sharp(canvas).png().toBuffer()
-  const drawn = await sharp(canvas).composite(squares).png().toBuffer()
+  const blank = await sharp(canvas).raw().toBuffer()
+  const drawn = await sharp(canvas).composite(squares).raw().toBuffer()
   for (let frame = 0; frame < track.duration * track.fps; frame++)
     await write(frame / track.fps < 0.4 ? blank : drawn)
 }

@@ -26,7 +26,7 @@ import {
   scaledEffects,
   transparentCaptions,
 } from '../media/drawnOverVideo'
-import { ffmpegPath, pipeToFfmpeg, progressOf, run, type WriteFrame } from '../media/ffmpeg'
+import { ffmpegPath, pipeToFfmpeg, progressOf, rawFrames, run, type WriteFrame } from '../media/ffmpeg'
 import { finalCutProject, OVERLAY_NAME } from '../media/finalCutProject'
 import { probe, type VideoFacts } from '../media/probe'
 import { PRORES_4444, REC709 } from '../media/prores'
@@ -35,7 +35,7 @@ import { shownPicture } from '../media/shownPicture'
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
 export type EffectTrack = { width: number; height: number; fps: number; duration: number }
-/** Writes every frame of the track as an RGBA PNG of the track's size. */
+/** Writes every frame of the track as RGBA bytes. They are gone when the next is written. */
 export type DrawEffectTrack = (
   effects: readonly TrackEffect[],
   track: EffectTrack,
@@ -193,17 +193,6 @@ type Drawing = {
   draw: ((write: WriteFrame) => Promise<void>) | null
 }
 
-const framesInput = (track: EffectTrack) => [
-  '-f',
-  'image2pipe',
-  '-framerate',
-  String(track.fps),
-  '-c:v',
-  'png',
-  '-i',
-  '-',
-]
-
 // Run in the folder of its output: ffmpeg opens the file once more at the end, wherever the folder is by then.
 const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, signal, progress }: Drawing) => {
   if (draw) await pipeToFfmpeg([...QUIET, ...args], draw, signal, { cwd })
@@ -231,7 +220,7 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
     runIn(
       folder,
       [
-        ...['-i', video(), ...(draw ? framesInput(track) : [])],
+        ...['-i', video(), ...(draw ? rawFrames(track) : [])],
         ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
         ...soundArgs(facts.sounds),
         ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
@@ -260,7 +249,7 @@ async function exportFinalCut(source: Source, outputDir: () => string, drawing: 
   const [num, den] = rateOf(facts)
   const rate = `${num}/${den}`
   const blank = `color=c=black@0.0:s=${width}x${height}:r=${rate}:d=${duration.toFixed(3)},format=rgba`
-  const input = draw ? framesInput(track) : ['-f', 'lavfi', '-i', blank]
+  const input = draw ? rawFrames(track) : ['-f', 'lavfi', '-i', blank]
   const size = draw ? [...scaledEffects(track, facts), `fps=${rate}`] : []
   const filters = [...size, ...transparentCaptions(captions, { overEffects: draw !== null }), REC709].join()
 

@@ -3,7 +3,6 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startOffscreenPages } from '../../../tools/offscreenPages'
 import type { RgbaImage, RyHandler } from '../shell'
-import { looksSame } from './quickCapture'
 
 const PAGE = `<!doctype html><meta charset="utf-8"><style>
   html, body { margin: 0 }
@@ -29,7 +28,7 @@ afterAll(() => pages.close())
 
 async function openPage(body: string, size = { widthPx: 200, heightPx: 100, density: 1 }) {
   const page = await pages.openOffscreen(size)
-  await page.load(`ry://gallery/one?${encodeURIComponent(body)}`)
+  await page.load(`ry://gallery/one/?${encodeURIComponent(body)}`)
   return page
 }
 const pixel = ({ width, data }: RgbaImage, x: number, y: number) => [
@@ -38,15 +37,12 @@ const pixel = ({ width, data }: RgbaImage, x: number, y: number) => [
 
 test('pictures have exactly the asked size, and empty places stay transparent', async () => {
   const page = await openPage('', { widthPx: 101, heightPx: 75, density: 2 })
-  // The later ones are taken in the quicker way.
-  for (let round = 0; round < 4; round++) {
-    const picture = await page.captureRgba()
-    expect([picture.width, picture.height, picture.data.length]).toEqual([202, 150, 202 * 150 * 4])
-    expect([pixel(picture, 40, 60), pixel(picture, 18, 60)]).toEqual([
-      [255, 0, 0, 128],
-      [0, 0, 0, 0],
-    ])
-  }
+  const picture = await page.captureRgba()
+  expect([picture.width, picture.height, picture.data.length]).toEqual([202, 150, 202 * 150 * 4])
+  expect([pixel(picture, 40, 60), pixel(picture, 18, 60)]).toEqual([
+    [255, 0, 0, 128],
+    [0, 0, 0, 0],
+  ])
   const part = await page.captureRgba({ x: 18, y: 38, width: 7, height: 5 })
   expect([part.width, part.height, pixel(part, 1, 2)[3], pixel(part, 2, 2)[3]]).toEqual([7, 5, 0, 128])
 
@@ -56,28 +52,6 @@ test('pictures have exactly the asked size, and empty places stay transparent', 
   await page.close()
 })
 
-test('both ways of taking a picture agree, or the slower one is used', async () => {
-  const bodies = [
-    '<b style="filter:drop-shadow(0 2px 3px #00f)">Shadow 第一</b>',
-    '<b style="position:absolute;transform:rotate(9deg);will-change:transform">Turned</b>',
-    '<iframe srcdoc="framed" style="background:#0f0"></iframe>',
-    '<canvas id="c"></canvas><script>c.getContext("2d").fillRect(5,5,50,50)</script>',
-  ]
-  for (const body of bodies) {
-    const page = await openPage(body)
-    const pictures = [await page.captureRgba(), await page.captureRgba(), await page.captureRgba()]
-    const { data, info } = await sharp(await page.capturePng())
-      .ensureAlpha()
-      .raw()
-      .toBuffer({ resolveWithObject: true })
-    expect(
-      pictures.every(picture => looksSame(picture, { ...info, data })),
-      body,
-    ).toBe(true)
-    await page.close()
-  }
-})
-
 test('code in the page is awaited, and its errors come back', async () => {
   const page = await openPage('')
   expect(await page.evaluate('new Promise(done => setTimeout(() => done({ sum: 1 + 1 }), 10))')).toEqual({
@@ -85,6 +59,21 @@ test('code in the page is awaited, and its errors come back', async () => {
   })
   await expect(page.evaluate('Promise.reject(new TypeError("no letters"))')).rejects.toThrow('no letters')
   await expect(page.load('http://127.0.0.1:1/')).rejects.toThrow('ERR_')
+  await page.close()
+})
+
+test('bytes come from the page over a socket that nobody else finds', async () => {
+  const page = await openPage('')
+  const heard = new Promise<Buffer>(resolve => {
+    const path = page.listen(resolve)
+    const open = `new WebSocket(new URL('${path}', location.href.replace('http', 'ws')))`
+    void page.evaluate(
+      `void (window.socket = ${open}).addEventListener('open', () => socket.send(Uint8Array.of(0, 255)))`,
+    )
+  })
+  expect([...(await heard)]).toEqual([0, 255])
+  const refused = `new Promise(done => { new WebSocket(location.href.replace('http', 'ws').split('?')[0] + '-/x').onerror = () => done('refused') })`
+  expect(await page.evaluate(refused)).toBe('refused')
   await page.close()
 })
 

@@ -7,7 +7,6 @@ import { browserFlags, PICTURE_FLAGS, shutIn } from './browserFlags'
 import { type Browser, type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
 import { findHeadlessBrowser, profileDirOf } from './findBrowser'
 import { fontsUsed } from './fontsUsed'
-import { createQuickCapture, newProof, type Proof } from './quickCapture'
 import type { createRySites } from './rySite'
 
 /**
@@ -23,7 +22,6 @@ export function createOffscreen(options: {
   const { ry, port } = options
   let profileDir: string | null = null
   let browser: Promise<Browser> | null = null
-  const proofs = new Map<string, Proof>()
   const shared = ry.open(options.serve, '')
 
   function started(): Promise<Browser> {
@@ -47,6 +45,7 @@ export function createOffscreen(options: {
       ...shutIn(port),
       ...PICTURE_FLAGS,
       '--mute-audio',
+      '--disable-frame-rate-limit',
       '--enable-blink-features=CanvasDrawElement',
       'about:blank',
     ])
@@ -74,10 +73,12 @@ export function createOffscreen(options: {
     const tab = await devtools.attach(target)
 
     const goneListeners = new Set<() => void>()
+    const doors = new Set<() => void>()
     let open = true
     function end(byItself: boolean) {
       if (!open) return
       open = false
+      for (const shut of doors) shut()
       if (page.serve) session.end()
       if (byItself) for (const listener of [...goneListeners]) listener()
     }
@@ -126,33 +127,20 @@ export function createOffscreen(options: {
       })
       return Buffer.from(asString(data), 'base64')
     }
-    const quick = createQuickCapture({
-      tab,
-      awaitSocket: ry.awaitSocket,
-      screenshot: async clip => toRgba(await screenshot(clip)),
-    })
-
     return {
-      async load(address) {
-        const proof = proofs.get(address) ?? newProof()
-        proofs.set(address, proof)
-        quick.begin(proof)
-        await loadPage(tab, session.toAddress(address))
-      },
+      load: address => loadPage(tab, session.toAddress(address)),
       evaluate: code => evaluateIn(tab, code),
       async resize(next) {
         size = next
         await applySize()
       },
-      async capturePng(clip = whole()) {
-        await quick.release()
-        return screenshot(clip)
+      listen(listener) {
+        const { address, end } = ry.listen(listener)
+        doors.add(end)
+        return address
       },
-      async captureRgba(clip = whole()) {
-        // A page with a session of its own may open no socket.
-        const picture = page.serve ? null : await quick.capture(clip)
-        return picture ?? toRgba(await screenshot(clip))
-      },
+      capturePng: (clip = whole()) => screenshot(clip),
+      captureRgba: async (clip = whole()) => toRgba(await screenshot(clip)),
       fontsUsed: () => fontsUsed(tab),
       onGone(listener) {
         goneListeners.add(listener)

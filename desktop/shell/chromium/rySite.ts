@@ -1,10 +1,10 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { type WebSocket, WebSocketServer } from 'ws'
+import { WebSocketServer } from 'ws'
 import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../../bridge/ryAddress'
-import type { RyBody, RyHandler } from '../shell'
+import type { RyBody, RyHandler, SocketListener } from '../shell'
 import type { Site } from './loopback'
 
 export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; end: () => void }
@@ -12,7 +12,7 @@ export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; e
 /** Answers ry requests. Each session has its own secret, so that its addresses open nothing of another. */
 export function createRySites() {
   const sessions = new Set<{ secret: string; handler: RyHandler }>()
-  const awaited = new Map<string, (socket: WebSocket) => void>()
+  const listeners = new Map<string, SocketListener>()
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
 
   function siteOf({ hostname, pathname }: URL): Site | undefined {
@@ -29,11 +29,11 @@ export function createRySites() {
   }
 
   const upgrade: Site['upgrade'] = (request, socket, head, { pathname }) => {
-    const name = pathname.split('/-/pixels/')[1] ?? ''
-    const connect = awaited.get(name)
-    awaited.delete(name)
-    if (connect) sockets.handleUpgrade(request, socket, head, connect)
-    else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    const listener = listeners.get(pathname.split('/-/')[1] ?? '')
+    if (!listener) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    sockets.handleUpgrade(request, socket, head, opened => {
+      opened.on('message', (data: Buffer) => listener(data))
+    })
   }
 
   function open(handler: RyHandler, port: string): RySession {
@@ -43,13 +43,14 @@ export function createRySites() {
     return { places, toAddress: createRyAddress(places), end: () => sessions.delete(session) }
   }
 
-  /** The socket that a page of ours opens under a name that only it was told. */
-  const awaitSocket = (name: string) =>
-    new Promise<WebSocket>(resolve => {
-      awaited.set(name, resolve)
-    })
+  /** Pages open a socket under a name that only they were told. */
+  function listen(listener: SocketListener) {
+    const name = randomUUID()
+    listeners.set(name, listener)
+    return { address: `-/${name}`, end: () => void listeners.delete(name) }
+  }
 
-  return { siteOf, open, awaitSocket }
+  return { siteOf, open, listen }
 }
 
 // The browser would write a copy of each film into its cache, and read at half the speed meanwhile.

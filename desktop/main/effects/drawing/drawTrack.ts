@@ -1,16 +1,14 @@
 // Draws effects one after another over the length of a video, as the layer that lies on it.
 
-import sharp from 'sharp'
 import { type Cue, EFFECT_ID, isCue } from '../../../../shared/effectFormat'
 import { isNumber, isRecord } from '../../../../shared/narrow'
-import type { RgbaImage } from '../../../shell/shell'
 import { throwIfCancelled } from '../../base/cancelling'
 import type { DrawEffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
 import type { Effect } from '../library/scanEffects'
-import { drawInOrder } from './drawInOrder'
+import { drawFrames } from './drawFrames'
 import { playerAddress, shut } from './effectStage'
-import { pngOf } from './pngOf'
+import { type Ink, NO_INK } from './ink'
 import type { OpenStage, PlayerInfo, Stage } from './stage'
 
 export const isTrackEffect = (value: unknown): value is TrackEffect =>
@@ -49,22 +47,18 @@ export function createTrackDrawing(deps: {
       const addresses = new Map(packs.map(pack => [pack, playerAddress(installed.get(pack)!)]))
       const openAnother = async () => trackPage(await deps.openStage(width, height), addresses)
       first = await openAnother()
-      const blank = await blankFrame(width, height)
       const effects = [...given].sort((a, b) => a.at - b.at)
-      const frameCount = Math.max(1, Math.ceil(duration * fps))
-      await drawInOrder(
-        frameCount,
+      const frames = Math.max(1, Math.ceil(duration * fps))
+      await drawFrames(
+        { width, height, frames },
         { first, openAnother },
         async (frame, onPage) => {
-          const seconds = frame / fps
-          const effect = shownAt(effects, seconds)
-          return effect ? pngOf(await onPage(page => page.draw(effect, seconds))) : blank
-        },
-        async (picture, frame) => {
           throwIfCancelled(signal)
-          await write(picture)
-          if (picture !== blank) onProgress((frame + 1) / frameCount)
+          const effect = shownAt(effects, frame / fps)
+          return effect ? onPage(page => page.draw(effect, frame / fps)) : NO_INK
         },
+        write,
+        frame => shownAt(effects, frame / fps) && onProgress((frame + 1) / frames),
       )
     } finally {
       unmark()
@@ -75,34 +69,31 @@ export function createTrackDrawing(deps: {
 
 type TrackPage = ReturnType<typeof trackPage>
 
-/** A stage that goes from effect to effect, and loads or draws nothing twice in a row. */
+/** A stage that goes from effect to effect. Frames may be asked for while others are being drawn. */
 function trackPage(stage: Stage, addresses: ReadonlyMap<string, string>) {
   let loaded = ''
   let shown: { effect: TrackEffect; player: PlayerInfo } | null = null
-  let last: { frame: number; picture: RgbaImage } | null = null
+  let ready: Promise<unknown> = Promise.resolve()
+
+  async function show(effect: TrackEffect): Promise<PlayerInfo> {
+    if (shown?.effect === effect) return shown.player
+    if (effect.pack !== loaded) {
+      await stage.load(addresses.get(effect.pack)!)
+      loaded = effect.pack
+    }
+    shown = { effect, player: await stage.show(effect.cue) }
+    return shown.player
+  }
   return {
-    async draw(effect: TrackEffect, seconds: number): Promise<RgbaImage> {
-      if (effect.pack !== loaded) {
-        await stage.load(addresses.get(effect.pack)!)
-        loaded = effect.pack
-        shown = null
-      }
-      if (shown?.effect !== effect) {
-        shown = { effect, player: await stage.show(effect.cue) }
-        last = null
-      }
-      const { fps, frames } = shown.player
-      const frame = Math.min(frames - 1, Math.max(0, Math.round((seconds - effect.at) * fps)))
-      if (!last || (last.frame !== frame && !(await stage.same(last.frame, frame)))) {
-        last = { frame, picture: await stage.drawRgba(frame) }
-      }
-      return last.picture
+    async draw(effect: TrackEffect, seconds: number): Promise<Ink> {
+      const asked = ready.then(async () => {
+        const { fps, frames } = await show(effect)
+        const frame = Math.min(frames - 1, Math.max(0, Math.round((seconds - effect.at) * fps)))
+        return { ink: stage.drawInk(frame) } // on its way: the next may be asked for
+      })
+      ready = asked.catch(() => {})
+      return (await asked).ink
     },
     close: () => stage.close(),
   }
 }
-
-const blankFrame = (width: number, height: number) =>
-  sharp({ create: { width, height, channels: 4, background: { r: 0, g: 0, b: 0, alpha: 0 } } })
-    .png()
-    .toBuffer()

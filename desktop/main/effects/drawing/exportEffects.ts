@@ -3,15 +3,16 @@
 
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
-import { asList, isNumber, isRecord } from '../../../../shared/narrow'
+import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 import { wholeFile } from '../../../../shared/node/wholeFile'
-import { CANCELLED, failureText, throwIfCancelled } from '../../base/cancelling'
+import { CANCELLED, failureText } from '../../base/cancelling'
 import { freeDir, safeName } from '../../base/safeName'
 import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
 import type { ExportFacts } from '../../jobs/records'
-import { pipeToFfmpeg, type WriteFrame } from '../../media/ffmpeg'
+import { pipeToFfmpeg, type RawFilm, rawFrames } from '../../media/ffmpeg'
 import { PRORES_4444, REC709 } from '../../media/prores'
 import type { DrawEffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
@@ -21,15 +22,15 @@ import {
   drawnSize,
   type EffectTexts,
   mainCue,
+  type Size,
   templateOf,
   typesOf,
 } from '../library/effectTexts'
 import type { Effect } from '../library/scanEffects'
-import { drawInOrder } from './drawInOrder'
 import { isTrackEffect } from './drawTrack'
-import { onStage, playerAddress, readyStage, showFitted } from './effectStage'
-import { pngOf } from './pngOf'
-import type { OpenStage, Stage } from './stage'
+import { onStage, showFitted } from './effectStage'
+import type { CueFilms } from './filmCue'
+import type { OpenStage } from './stage'
 
 type Drawing = Partial<Pick<RunnerContext, 'signal' | 'progress'>>
 /** image: a PNG. video: a ProRes movie. clip: a small WebM for previews. */
@@ -37,20 +38,14 @@ export type DrawKind = 'image' | 'video' | 'clip'
 
 const MAX_SUBTITLE_LINES = 20_000
 
-const fromFrames = (fps: number) => [
-  ...['-y', '-loglevel', 'error', '-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-'],
+const QUIET = ['-y', '-loglevel', 'error']
+const proresArgs = (film: RawFilm, path: string) => [
+  ...[...QUIET, ...rawFrames(film), '-vf', REC709, ...PRORES_4444],
+  // The pages that draw need the other processors.
+  ...['-threads', String(Math.max(2, Math.ceil(availableParallelism() / 2))), '-f', 'mov', path],
 ]
-const proresArgs = (fps: number, path: string) => [
-  ...fromFrames(fps),
-  '-vf',
-  REC709,
-  ...PRORES_4444,
-  '-f',
-  'mov',
-  path,
-]
-const clipArgs = (fps: number, path: string) => [
-  ...fromFrames(fps),
+const clipArgs = (film: RawFilm, path: string) => [
+  ...[...QUIET, ...rawFrames(film)],
   ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
   ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', '-f', 'webm', path],
 ]
@@ -62,7 +57,10 @@ export function exportStamp(at = new Date()): string {
 }
 
 /** Clips have a quarter of the picture's sides, and even ones. The page itself draws them so small. */
+const clipSize = ({ width, height }: Size): Size => ({ width: clipSide(width), height: clipSide(height) })
 const clipSide = (side: number) => Math.max(2, Math.trunc(side / 8) * 2)
+
+const fpsOf = ({ fps }: JsonRecord) => (isNumber(fps) && fps > 0 ? fps : 30)
 
 const fileName = (text: string) => safeName(text.replace(/[/\\:]/g, '_'))
 
@@ -75,6 +73,7 @@ export function createExports(deps: {
   readTexts: (folder: string) => EffectTexts
   whyNoPlayer: (effect: Effect) => Promise<string | null>
   openStage: OpenStage
+  filmCue: CueFilms['filmCue']
   busy: Pick<BusyMarks, 'takeExport' | 'exporting'>
   drawEffectTrack: DrawEffectTrack
   downloadsDir: () => string
@@ -98,42 +97,32 @@ export function createExports(deps: {
     if (kind === 'image' && templateOf(texts).still !== true) return failed('not a picture')
     const release = busy.takeExport(effect.id)
     if (!release) return failed('busy')
-    const type = typesOf(texts).find(one => one.class === cue.class)
-    const size = drawnSize(canvasOf(texts, type))
-    async function show(page: Stage) {
-      const player = await showFitted(page, cue)
-      if (kind === 'clip') await page.fit(clipSide(player.width), clipSide(player.height))
-      return player
-    }
+    const canvas = canvasOf(
+      texts,
+      typesOf(texts).find(one => one.class === cue.class),
+    )
+    const size = drawnSize(canvas)
     try {
-      const path = await onStage(deps.openStage, effect, size, async stage => {
-        const { fps, frames } = await show(stage)
-        if (kind === 'image') {
-          const picture = await stage.draw(0)
-          return wholeFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
-        }
-        const openAnother = () =>
-          readyStage(deps.openStage, size, async page => {
-            await page.load(playerAddress(effect))
-            await show(page)
-          })
-        const feed = (write: WriteFrame) =>
-          drawInOrder(
-            frames,
-            { first: stage, openAnother },
-            async (frame, onPage) => pngOf(await onPage(page => page.drawRgba(frame))),
-            async (picture, frame) => {
-              throwIfCancelled(signal)
-              await write(picture)
-              progress?.((frame + 1) / frames)
-            },
-          )
-        const [ending, argsFor] =
-          kind === 'clip' ? (['webm', clipArgs] as const) : (['mov', proresArgs] as const)
-        return wholeFile(join(folder, `${name}.${ending}`), partPath =>
-          pipeToFfmpeg(argsFor(fps, partPath), feed, signal),
-        )
-      })
+      if (kind === 'image') {
+        const picture = await onStage(deps.openStage, effect, size, async stage => {
+          await showFitted(stage, cue)
+          return stage.draw(0)
+        })
+        const path = await wholeFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
+        return { ok: true, path }
+      }
+      const isClip = kind === 'clip'
+      const path = await wholeFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), partPath =>
+        deps.filmCue({
+          effect,
+          cue,
+          expected: { ...size, fps: fpsOf(canvas) },
+          sizeFor: isClip ? clipSize : whole => whole,
+          argsFor: film => (isClip ? clipArgs : proresArgs)(film, partPath),
+          signal,
+          onProgress: fraction => progress?.(fraction),
+        }),
+      )
       return { ok: true, path }
     } catch (error) {
       return failed(failureText(error, signal))
@@ -211,7 +200,7 @@ export function createExports(deps: {
     if (!release) return failed('busy')
 
     const canvas = canvasOf(texts)
-    const fps = isNumber(canvas.fps) && canvas.fps > 0 ? canvas.fps : 30
+    const fps = fpsOf(canvas)
     const effects = lines.map(line => onFrames(line, fps))
     const endSeconds = effects.reduce((end, { at, cue }) => Math.max(end, at + cue.end - cue.start), 0)
     const frames = Math.max(1, Math.round(endSeconds * fps))
@@ -220,7 +209,7 @@ export function createExports(deps: {
     try {
       const path = await wholeFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
         pipeToFfmpeg(
-          proresArgs(fps, partPath),
+          proresArgs(track, partPath),
           write => deps.drawEffectTrack(effects, track, write, context.progress, context.signal),
           context.signal,
         ),

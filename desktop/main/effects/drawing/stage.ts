@@ -3,6 +3,8 @@
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../../shell/shell'
+import { createCanvas, createInkInbox, type Ink, inkOf } from './ink'
+import { createProof, looksSame, type Proof } from './proofs'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
@@ -39,12 +41,19 @@ export type Stage = Awaited<ReturnType<OpenStage>>
 export type OpenStage = ReturnType<typeof createStage>
 
 export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
-  /** Calls on one stage run one after another. Whoever opens it closes it. */
+  const proofs = new Map<string, Proof>()
+
+  /** Frames are drawn in the order in which they are asked for. Whoever opens a stage closes it. */
   return async function openStage(width: number, height: number) {
     const scale = stageScale(width, height)
     let size = { width, height }
-    let lastPicture: RgbaImage | null = null
+    let proof = createProof()
+    let player: PlayerInfo | null = null
+    let lastInk: Promise<Ink> | null = null
     const page = await openOffscreen({ ...stageSize(width, height, scale).view, density: scale })
+    const inbox = createInkInbox()
+    const socket = page.listen(inbox.onMessage)
+    let lastNumber = 0
     let gone = false
     page.onGone(() => {
       gone = true
@@ -56,35 +65,71 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       if (!(await evaluate(page, pinned))) throw new Error(NOT_READY) // no player page at all
     }
 
-    /** Brings the frame onto the page. True when it looks just as the frame drawn last. */
-    const seek = async (frame: number) => (await evaluate(page, `__lqDrawn.bring(${frame})`)) === true
-
-    /** Answers one and the same picture for frames that look alike. */
-    async function drawRgba(frame: number): Promise<RgbaImage> {
-      const isSame = await seek(frame)
-      if (isSame && lastPicture) return lastPicture
-      lastPicture = null
-      const picture = await within(page.captureRgba(whole()), CALL_MS, 'the page does not draw')
-      checkSize(picture)
-      lastPicture = picture
-      return picture
+    /** Takes a picture of the frame that the page shows, and lets it go on to the next. */
+    async function taken<T>(take: () => Promise<T>): Promise<T> {
+      try {
+        return await within(take(), CALL_MS, 'the page does not draw')
+      } finally {
+        await evaluate(page, '__lqDrawn.taken()').catch(() => {}) // the page's end fails `take` already
+      }
     }
-
     const whole = () => ({ x: 0, y: 0, ...size })
     function checkSize({ width, height }: Pick<RgbaImage, 'width' | 'height'>) {
       if (width === size.width && height === size.height) return
       throw new Error(`drawn at ${width}×${height}, not ${size.width}×${size.height}`)
     }
+    async function shownInk(): Promise<Ink> {
+      const picture = await taken(() => page.captureRgba(whole()))
+      checkSize(picture)
+      return inkOf(picture)
+    }
+    const show = (frame: number) => evaluate(page, `__lqDrawn.draw(${frame})`)
+
+    /** Lets the page draw the frame itself, if it can. */
+    async function record(frame: number, aside = false): Promise<Recorded> {
+      const number = ++lastNumber
+      const sent = inbox.take(number)
+      const wish = { ...size, number, socket, aside, avoid: proof.wrong() }
+      const drawn = await evaluate(page, `__lqDrawn.draw(${frame}, ${JSON.stringify(wish)})`)
+      if (!isRecord(drawn)) throw new Error('the page does not draw')
+      const { is, features } = drawn as { is: string; features: string[] }
+      if (is === 'ink') return { ink: await sent, features }
+      inbox.forget(number)
+      if (is === 'same' || is === 'shown') return is
+      return 'lost'
+    }
+
+    async function drawnInk(frame: number, before: Promise<Ink> | null): Promise<Ink> {
+      const drawn = await record(frame)
+      if (drawn === 'same' && before) return before
+      if (drawn === 'shown') return shownInk()
+      if (typeof drawn === 'object' && (await proof.holds(drawn.features, () => compare(frame))))
+        return drawn.ink
+      await show(frame)
+      return shownInk()
+    }
+
+    /** Whether the page draws itself as it is shown. Most things come out of nothing: a later frame tells more. */
+    async function compare(frame: number): Promise<boolean> {
+      const { fps, frames } = player!
+      const paint = (ink: Ink) => createCanvas(size.width, size.height)(ink)
+      for (const at of [Math.min(frames - 1, frame + Math.ceil(fps / 3)), frame]) {
+        const [shown, drawn] = await Promise.all([show(at).then(shownInk), record(at, true)])
+        if (drawn === 'shown') await taken(async () => {})
+        if (typeof drawn === 'object') return looksSame(size.width, paint(shown), paint(drawn.ink))
+      }
+      return false
+    }
 
     return {
       async load(address: string) {
-        lastPicture = null
+        proof = proofs.get(address) ?? createProof()
+        proofs.set(address, proof)
         await within(page.load(address), CALL_MS, 'the page does not load')
         await pin()
       },
 
       async show(cue: Cue): Promise<PlayerInfo> {
-        lastPicture = null
         const text = JSON.stringify(JSON.stringify(cue))
         const shown = evaluate(page, `__lqDrawn.show(${text}, ${SHOW_MS})`)
         const info = await within(shown, SHOW_MS + 2000, NOT_READY)
@@ -93,32 +138,31 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         if (![fps, frames, width, height].every(value => isNumber(value) && value > 0)) {
           throw new Error('bad player size')
         }
-        return { fps, frames, width, height } as PlayerInfo
+        player = { fps, frames, width, height } as PlayerInfo
+        return player
       },
 
       /** Takes the size that the cue's own player has. */
       async fit(nextWidth: number, nextHeight: number) {
         if (nextWidth === size.width && nextHeight === size.height) return
-        lastPicture = null
         size = { width: nextWidth, height: nextHeight }
         await page.resize(stageSize(nextWidth, nextHeight, scale).view)
         await pin()
       },
 
-      /** What the page itself says of two frames. Most pages say nothing. */
-      same: async (one: number, other: number) =>
-        (await evaluate(page, `window.__lq?.same?.(${one}, ${other}) === true`)) === true,
-
       /** A PNG of exactly the stage's size: for single pictures. */
       async draw(frame: number): Promise<Buffer> {
-        await seek(frame)
-        lastPicture = null
-        const png = await within(page.capturePng(whole()), CALL_MS, 'the page does not draw')
+        await show(frame)
+        const png = await taken(() => page.capturePng(whole()))
         checkSize({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) })
         return png
       },
-      /** For many frames in a row, which is quicker once the page has begun. */
-      drawRgba,
+
+      /** For many frames in a row. Those that look alike are one and the same. */
+      drawInk(frame: number): Promise<Ink> {
+        lastInk = drawnInk(frame, lastInk)
+        return lastInk
+      },
 
       /** Which fonts really drew the page's text. */
       async fonts(): Promise<StageFont[]> {
@@ -135,6 +179,8 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
     }
   }
 }
+
+type Recorded = 'same' | 'shown' | 'lost' | { ink: Ink; features: string[] }
 
 const evaluate = (page: OffscreenPage, code: string) =>
   within(page.evaluate(code), CALL_MS, 'the page does not answer')

@@ -29,7 +29,7 @@ import {
 } from '../library/effectTexts'
 import { type FolderLook, lookAt, markOf, statsOf } from '../library/folderLook'
 import type { Effect } from '../library/scanEffects'
-import { PAGES } from './drawInOrder'
+import { PAGES } from './drawFrames'
 import { onStage, showFitted } from './effectStage'
 import type { OpenStage, PlayerInfo, Stage } from './stage'
 
@@ -176,8 +176,9 @@ export function createStills(deps: {
           Math.round((k / (MOMENTS - 1)) * (frames - 1)),
         )
         const [first, ...others] = new Set(moments)
-        const reference = await stage.drawRgba(first!)
-        for (const frame of others) if (looksOther(reference, await stage.drawRgba(frame))) return true
+        const draw = async (frame: number) => ({ data: await pixelsOf(await stage.draw(frame)) })
+        const reference = await draw(first!)
+        for (const frame of others) if (looksOther(reference, await draw(frame))) return true
         return false
       }).catch(orReport('Telling whether an effect moves', null)),
 
@@ -186,6 +187,8 @@ export function createStills(deps: {
     },
   }
 }
+
+const pixelsOf = (png: Buffer) => sharp(png).ensureAlpha().raw().toBuffer()
 
 /** A few bytes may differ by a little between two pictures of one and the same thing. */
 export function looksOther(one: Pick<RgbaImage, 'data'>, other: Pick<RgbaImage, 'data'>): boolean {

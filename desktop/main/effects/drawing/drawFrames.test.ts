@@ -1,25 +1,30 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { drawInOrder } from './drawInOrder'
+import { drawFrames } from './drawFrames'
 
 vi.mock('node:os', async original => ({
   ...(await original<typeof import('node:os')>()),
   availableParallelism: () => 9,
 }))
 
-type Page = { drawn: number[]; draw: (frame: number) => Promise<Uint8Array>; close: () => Promise<void> }
+const film = { width: 4, height: 1, frames: 60 }
 
-function pages({ failing = false } = {}) {
+type Page = { drawn: number[]; draw: (frame: number) => Promise<Uint32Array>; close: () => Promise<void> }
+
+/** Pages that draw one frame after the other, and take so long that more of them are worth opening. */
+function slowPages({ failing = false } = {}) {
   const opened: Page[] = []
   const closed: Page[] = []
   function open(): Page {
+    let line: Promise<unknown> = Promise.resolve()
     const page: Page = {
       drawn: [],
       async draw(frame) {
         page.drawn.push(frame)
-        await wait(frame % 3)
+        line = line.then(() => wait(60))
+        await line
         if (frame === 40) throw new Error('no such letter')
-        return Uint8Array.of(frame)
+        return Uint32Array.of(1, 2 * 1, frame)
       },
       close: async () => void closed.push(page),
     }
@@ -34,31 +39,31 @@ function pages({ failing = false } = {}) {
 }
 
 test.each([{ failing: false }, { failing: true }])('frames leave in their order: %o', async ({ failing }) => {
-  const { opened, closed, ...crew } = pages({ failing })
+  const { opened, closed, ...crew } = slowPages({ failing })
   const written: number[] = []
-  let begun = 0
-  const draw: Parameters<typeof drawInOrder<Page>>[2] = (frame, onPage) => {
-    begun = frame + 1
-    return onPage(page => page.draw(frame))
-  }
-  await drawInOrder(38, crew, draw, async ([frame]) => {
-    expect(begun - written.length).toBeLessThanOrEqual(6) // what is in memory
-    written.push(frame!)
-  })
-  expect(written).toEqual(Array.from({ length: 38 }, (_, frame) => frame))
-  expect(opened.map(({ drawn }) => drawn.length > 0)).toEqual(failing ? [true] : [true, true, true])
+  await drawFrames(
+    { ...film, frames: 39 },
+    crew,
+    (frame, onPage) => onPage(page => page.draw(frame)),
+    async frame => void written.push(frame[4]!),
+    () => {},
+  )
+  expect(written).toEqual(Array.from({ length: 39 }, (_, frame) => frame))
+  expect(opened.length > 1).toBe(!failing)
   expect(closed).toEqual(opened.slice(1)) // the first is its owner's
 })
 
 test('a frame that cannot be drawn ends the film in its place', async () => {
-  const { closed, ...crew } = pages()
+  const { opened, closed, ...crew } = slowPages()
   let written = 0
-  const drawing = drawInOrder(
-    60,
+  const drawing = drawFrames(
+    film,
     crew,
     (frame, onPage) => onPage(page => page.draw(frame)),
     async () => void written++,
+    () => {},
   )
   await expect(drawing).rejects.toThrow('no such letter')
-  expect([written, closed.length]).toEqual([40, 2])
+  expect(written).toBe(40)
+  expect(closed).toEqual(opened.slice(1))
 })

@@ -1,0 +1,99 @@
+// One cue as a film. A page takes its time to open, and ffmpeg does to run at full speed, so both begin at once.
+
+import type { Cue } from '../../../../shared/effectFormat'
+import { throwIfCancelled } from '../../base/cancelling'
+import { pipeToFfmpeg, type RawFilm } from '../../media/ffmpeg'
+import type { Size } from '../library/effectTexts'
+import type { Effect } from '../library/scanEffects'
+import { drawFrames } from './drawFrames'
+import { playerAddress, readyStage, showFitted, shut } from './effectStage'
+import { type OpenStage, type Stage, stageScale } from './stage'
+
+/** Whoever films one cue of an effect often goes on with the next: for so long its page stays open. */
+const REST_MS = 30_000
+
+class OtherFilm extends Error {
+  constructor(readonly film: RawFilm) {
+    super('the player draws another film than the template says')
+  }
+}
+
+export type FilmJob = {
+  effect: Pick<Effect, 'id' | 'dir'>
+  cue: Cue
+  /** What the template says about the cue's film. Its player has the last word. */
+  expected: RawFilm
+  /** The size to draw in, for a canvas of the player's size. */
+  sizeFor: (canvas: Size) => Size
+  argsFor: (film: RawFilm) => string[]
+  signal: AbortSignal | undefined
+  onProgress: (fraction: number) => void
+}
+
+export type CueFilms = ReturnType<typeof createCueFilms>
+
+export function createCueFilms(openStage: OpenStage) {
+  let kept: { key: string; stage: Stage; timer: NodeJS.Timeout } | null = null
+
+  function letGo() {
+    const { key = '', stage = null, timer } = kept ?? {}
+    clearTimeout(timer)
+    kept = null
+    return { key, stage }
+  }
+
+  async function filmCue({ effect, cue, expected, sizeFor, argsFor, signal, onProgress }: FilmJob) {
+    const address = playerAddress(effect)
+    const key = `${address} ${stageScale(expected.width, expected.height)}`
+    const open = () => readyStage(openStage, expected, page => page.load(address))
+    async function openOrKept(): Promise<Stage> {
+      const before = letGo()
+      if (before.stage && before.key === key && !before.stage.isGone()) return before.stage
+      await shut(before.stage)
+      return open()
+    }
+    async function show(stage: Stage) {
+      const { fps, frames, ...canvas } = await showFitted(stage, cue)
+      const size = sizeFor(canvas)
+      await stage.fit(size.width, size.height)
+      return { stage, film: { ...size, fps, frames } }
+    }
+
+    const opened = openOrKept()
+    const ready = opened.then(show)
+    ready.catch(() => {}) // told by the film
+    const film = (wanted: RawFilm) =>
+      pipeToFfmpeg(
+        argsFor(wanted),
+        async write => {
+          const { stage, film } = await ready
+          if (film.fps !== wanted.fps || film.width !== wanted.width || film.height !== wanted.height)
+            throw new OtherFilm(film)
+          await drawFrames(
+            film,
+            { first: stage, openAnother: async () => (await show(await open())).stage },
+            async (frame, onPage) => {
+              throwIfCancelled(signal)
+              return onPage(page => page.drawInk(frame))
+            },
+            write,
+            frame => onProgress((frame + 1) / film.frames),
+          )
+        },
+        signal,
+      )
+    try {
+      await film({ ...expected, ...sizeFor(expected) }).catch(error => {
+        if (error instanceof OtherFilm) return film(error.film)
+        throw error
+      })
+    } catch (error) {
+      await opened.then(shut, () => {})
+      throw error
+    }
+    kept = { key, stage: await opened, timer: setTimeout(() => shut(letGo().stage), REST_MS) }
+    kept.timer.unref()
+  }
+
+  return { filmCue, close: () => shut(letGo().stage) }
+}

@@ -1,0 +1,99 @@
+// Pictures by screenshot are drawn, read back, packed, turned into text, and all of that undone again. A page can also
+// record its elements into a canvas that lies around them, for a small part of the work. The browser calls that way
+// experimental, and what lies in layers of its own is drawn otherwise there.
+
+import { drawInk, type InkAnswer, type InkJob, type InkStart } from './inkWorker'
+import type { Markup } from './pageFiles'
+
+type RecordingCanvas = HTMLCanvasElement & {
+  captureElementImage(element: Element): Transferable & { close(): void }
+  requestPaint(): void
+  onpaint: (() => void) | null
+}
+export type Recording = ReturnType<RecordingCanvas['captureElementImage']>
+
+const canvas = document.createElement('canvas') as RecordingCanvas
+const waiting = new Map<number, { resolve: () => void; reject: (error: Error) => void }>()
+let worker: Worker | null = null
+
+/** Other browsers, and older ones, have only a part of this or nothing. */
+export const canRecord =
+  'captureElementImage' in canvas &&
+  'moveBefore' in document.body &&
+  'drawElementImage' in OffscreenCanvasRenderingContext2D.prototype
+
+// Even a third dimension that nothing moves in makes a layer, whose edges are softer.
+const LAYERED =
+  /preserve-3d|perspective|will-change|backface|position: ?(fixed|sticky)|3d\(|translateZ|rotate([XY]|: ?(x|y|-?[\d.]+ ))|<(canvas|iframe|video|object|embed)/
+
+/** Whether the page has to be drawn by screenshot. */
+export const isLayered = ({ elements, rules }: Markup) =>
+  LAYERED.test(elements) || LAYERED.test(rules) || [...document.body.children].some(isBesideRoot)
+
+const isBesideRoot = (element: Element) =>
+  element !== canvas && element.id !== 'root' && element.getClientRects().length > 0
+
+/** The names of all elements, properties and functions that the page is drawn with. */
+export function featuresOf({ elements, rules }: Markup): string[] {
+  const text = elements.replace(/>[^<]*/g, '>') + rules
+  return [...new Set(text.replace(/url\([^)]*\)/g, '').match(/<[a-z]+|[a-z-]+(?=[:(])/gi))].sort()
+}
+
+const rootOf = () => document.getElementById('root')!
+
+function open(socket: string): Worker {
+  canvas.setAttribute('layoutsubtree', '')
+  // Unset, not initial: the element within goes on inheriting what it did.
+  canvas.style.cssText =
+    'all: unset; display: block; position: fixed; left: 0; top: 0; width: 100vw; height: 100vh'
+  const drawer = new Worker(URL.createObjectURL(new Blob([`(${drawInk})()`])))
+  drawer.onmessage = ({ data }: MessageEvent<InkAnswer>) => {
+    const job = waiting.get(data.number)
+    waiting.delete(data.number)
+    if (data.error === null) job?.resolve()
+    else job?.reject(new Error(data.error))
+  }
+  drawer.onerror = ({ message }) => {
+    for (const { reject } of waiting.values()) reject(new Error(message))
+    waiting.clear()
+  }
+  const offscreen = canvas.transferControlToOffscreen()
+  const address = new URL(socket, location.href.replace(/^http/, 'ws')).href
+  drawer.postMessage({ canvas: offscreen, socket: address } satisfies InkStart, [offscreen])
+  return drawer
+}
+
+/** Records the page in its next frame. */
+export function record(socket: string): Promise<Recording> {
+  worker ??= open(socket)
+  const root = rootOf()
+  if (root.parentNode !== canvas) {
+    document.body.append(canvas)
+    canvas.moveBefore(root, null)
+  }
+  return new Promise((resolve, reject) => {
+    canvas.onpaint = () => {
+      canvas.onpaint = null // or every later change of the page would be recorded, for nobody
+      try {
+        resolve(canvas.captureElementImage(root))
+      } catch (error) {
+        reject(error)
+      }
+    }
+    canvas.requestPaint()
+  })
+}
+
+/** Gives the page its own shape back, before a screenshot. */
+export function release() {
+  if (!canvas.isConnected) return
+  document.body.moveBefore(rootOf(), canvas)
+  canvas.remove()
+}
+
+/** Draws the recording and sends its pixels. */
+export function sendInk(job: InkJob): Promise<void> {
+  const sent = new Promise<void>((resolve, reject) => waiting.set(job.number, { resolve, reject }))
+  worker!.postMessage(job, [job.image])
+  return sent
+}
