@@ -17,9 +17,11 @@ test('a poster comes apart; a word of it is typed anew and kept', async () => {
     await page.drop('project-import', [file])
     await page.click('run-get')
     await page.click('job-done-see')
+    // The whole picture joins the elements last, before all others: they move on for it.
+    await page.waitFor(`document.querySelector('[data-ai-instance="Original"]') !== null`)
     // The words of the first line, as they were read and fitted with a font.
     await page.click('[data-ai-instance^="Every big"] button')
-    await page.waitFor(has('pic-text'))
+    await page.waitFor(`document.querySelector('[data-ui-id="pic-text"]')?.value.startsWith('Every big')`)
     await page.type('pic-text', 'Each small idea')
     await page.press('Enter')
     await page.waitFor(has('get-library-effect'))
