@@ -1,15 +1,6 @@
 // The effect library: how long a member waits for its cards, for a changed effect, and for a drawn movie.
 
-import {
-  cpSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-} from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { build } from 'esbuild'
@@ -137,14 +128,21 @@ async function warmBuild(): Promise<BenchRow> {
 }
 
 const movie = (isOpen: boolean) => async (): Promise<BenchRow> => {
-  const { root, folders } = await builtSamples()
+  const { root } = await builtSamples()
   let effects: Effects | null = null
   const pages = await startOffscreenPages(request => effects!.galleryResponse(request))
   effects = open(root, pages)
   const { runners, openStage } = effects
   const { id } = effects.scan().find(effect => effect.name === 'Word Pop')!
-  const player = join(folders.find(folder => folder.endsWith('Word Pop'))!, 'live', 'live.js')
-  const [cue] = JSON.parse(effects.readGallery(id)!.content).cues
+  const other = effects.scan().find(effect => effect.id !== id)!
+  const cueOf = (effect: string) => JSON.parse(effects!.readGallery(effect)!.content).cues[0]
+  const cue = cueOf(id)
+  async function film(effect: string, shown: unknown) {
+    const signal = new AbortController().signal
+    const context = { signal, progress() {}, part() {}, exported() {} } as never
+    const answer = await runners['effect-video']([effect, shown], context)
+    if (!answer.ok) throw new Error(answer.error)
+  }
   const stage = await openStage(1080, 1920)
   await stage.load(`ry://gallery/${id}/live/index.html?export`)
   const { fps, frames } = await stage.show(cue)
@@ -155,19 +153,10 @@ const movie = (isOpen: boolean) => async (): Promise<BenchRow> => {
   return {
     name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency, its page ${isOpen ? 'open' : 'closed'}`,
     unit: 'ms',
-    ours() {
-      // Its page is kept for a moment after each export, unless the player was built anew.
-      if (!isOpen) utimesSync(player, new Date(), new Date())
-      return milliseconds(async () => {
-        const context = {
-          signal: new AbortController().signal,
-          progress() {},
-          part() {},
-          exported() {},
-        } as never
-        const answer = await runners['effect-video']([id, cue], context)
-        if (!answer.ok) throw new Error(answer.error)
-      })
+    async ours() {
+      // The page of the last export stays open for a moment. Another effect takes its place.
+      if (!isOpen) await film(other.id, { ...cueOf(other.id), start: 0, end: 0.01 })
+      return milliseconds(() => film(id, cue))
     },
     against: {
       name: 'encoding alone',
