@@ -19,8 +19,8 @@ const CLEAR = 16
 const DRAG_FROM = 4
 const SETTLE_MS = 350
 
-/** Where the member left it, for as long as the page lives. */
-let home: Place = { right: 16, bottom: 16 }
+/** Where the member left it, for as long as the page lives. At first it leaves the button at the bottom free. */
+let home: Place = { right: 16, bottom: 72 }
 
 const within = ({ right, bottom }: Place, { width, height }: { width: number; height: number }): Place => ({
   right: Math.min(Math.max(right, MARGIN), Math.max(MARGIN, innerWidth - width - MARGIN)),
