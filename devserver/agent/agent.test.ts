@@ -131,6 +131,18 @@ test('an effect is given another colour, in the chat that is about it', () =>
     expect((await other.get('/api/packs/0123456789/chat')).json.messages).toEqual([])
   }))
 
+test('a tool call that never reached the computer is handed out again', () =>
+  withServer(async server => {
+    const client = await signedIn(server)
+    await client.post(chat, { text: 'run ls', names: 'en' })
+    const taken = async (have: string) => (await client.get(`/api/agent/next?have=${have}`)).json.task as Task
+    const lost = await taken('')
+    expect((await taken('')).id).toBe(lost.id)
+    const next = taken(lost.id)
+    await client.post(`/api/agent/tasks/${lost.id}`, { ok: true, text: '{"id": "p_a"}' })
+    expect((await next).tool).toBe('run_command')
+  }))
+
 test('a stopped turn drops its tools at once, costs nothing, and can be tried again', () =>
   withServer(async server => {
     const client = await signedIn(server)

@@ -214,9 +214,14 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     return numbers
   }
 
-  async function next({ member, device, gone }: Call) {
+  async function next({ member, device, gone, query }: Call) {
     const mine = () =>
       [...live.values()].filter(({ run }) => run.member === member.id && run.device === device.id)
+    // A call that was handed out and is not there got lost: with the connection, or with the application's end.
+    const have = query.get('have')?.split(',')
+    if (have) {
+      for (const task of mine().flatMap(({ tasks }) => tasks)) task.isHandedOut &&= have.includes(task.id)
+    }
     const known = mine().length
     const untilMs = Date.now() + holdMs
     for (;;) {

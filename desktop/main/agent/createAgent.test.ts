@@ -210,6 +210,23 @@ test('failures are waited out, and a wake during a pass gives one more', async (
   expect(asked()).toBe(4)
 })
 
+test('an answer that does not get through is owed, and never carried out twice', async () => {
+  vi.useFakeTimers()
+  const { agent, give, paths, posted, statuses } = open()
+  agent.wakeHands()
+  statuses.push(...Array<number>(5).fill(502))
+  give({ task: task('1', 'write_file', { path: 'a', content: '' }), runs: ['a'] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  // It stays known as taken, so that the server does not hand it out again.
+  expect(posted.size).toBe(0)
+  expect(paths.at(-1)).toMatch(/have=1$/)
+  give({ runs: ['a'] })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(posted.get('1')).toMatchObject({ ok: false, changes: [{ path: 'a', change: 'created' }] })
+  expect(paths.at(-1)).toMatch(/have=$/)
+  give({ runs: [] })
+})
+
 test('effects are kept before a run changes them, and noted after', async () => {
   const notes: string[] = []
   const name = (dir: string) => dir.split('/').at(-1)

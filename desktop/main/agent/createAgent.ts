@@ -100,9 +100,9 @@ export function createAgent(deps: AgentDeps) {
   })
 
   const openTasks = createOpenTasks(join(deps.userDataDir, 'agent-tasks.json'))
-  // Before any other tool: what changes from now on is not theirs.
-  const cutOff = openTasks.cutOff.map(task => ({ task, answer: inTurn(true, () => hands.cutOff(task)) }))
-  const allFound = Promise.all(cutOff.map(({ answer }) => answer))
+  // What the server has yet to hear. Before any other tool: what changes from now on is not theirs.
+  const owed = openTasks.cutOff.map(task => ({ task, answer: inTurn(true, () => hands.cutOff(task)) }))
+  const allFound = Promise.all(owed.map(({ answer }) => answer))
   void allFound
     .then(() => clearOldTurns(projectsRoot()))
     .catch(error => reportUnless('gone', 'Clearing the backups of old turns', error))
@@ -133,6 +133,7 @@ export function createAgent(deps: AgentDeps) {
     const underWay: Work = { run: task.run, turn: task.turn, stop }
     working.set(task.id, underWay)
     openTasks.add(task)
+    let isOwed = false
     try {
       const answer = await inTurn(task.tool === 'run_command', async () => {
         // Stopped while it waited in line: its run would never hear of what it changed.
@@ -145,30 +146,36 @@ export function createAgent(deps: AgentDeps) {
         return done
       })
       // Outside of the turn: a slow upload holds nobody back.
-      if (answer) await post(task, answer, stop.signal)
+      if (answer && !(await post(task, answer, stop.signal)) && !stop.signal.aborted) {
+        isOwed = true
+        const { changes } = answer // the pictures may be what was too much for the way
+        const short = { ok: false, error: 'the answer did not reach the server', changes }
+        owed.push({ task, answer: Promise.resolve(short) })
+      }
     } finally {
       working.delete(task.id)
-      openTasks.remove(task)
+      if (!isOwed) openTasks.remove(task)
     }
   }
 
   const postOnce = ({ id }: AgentTask, answer: ToolAnswer) =>
     call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
-  async function post(task: AgentTask, answer: ToolAnswer, signal: AbortSignal) {
+  async function post(task: AgentTask, answer: ToolAnswer, signal: AbortSignal): Promise<boolean> {
     for (let tries = 1; tries <= POST_TRIES && !signal.aborted; tries++) {
       const { status } = await postOnce(task, answer)
-      if (status > 0 && status < 500) return
+      if (status > 0 && status < 500) return true
       if (tries < POST_TRIES) await pause(2000 * tries, signal)
     }
+    return false
   }
 
   /** Those that cannot be sent now stay for the next time. */
-  async function answerCutOff() {
-    for (let next = cutOff[0]; next; next = cutOff[0]) {
+  async function answerOwed() {
+    for (let next = owed[0]; next; next = owed[0]) {
       const { status } = await postOnce(next.task, await next.answer)
       if (status === 0 || status === 401 || status >= 500) return
       openTasks.remove(next.task)
-      cutOff.shift()
+      owed.shift()
     }
   }
 
@@ -179,8 +186,10 @@ export function createAgent(deps: AgentDeps) {
   async function pass() {
     let failedSinceMs: number | null = null
     for (;;) {
-      await answerCutOff()
-      const { status, json } = await call('GET', `/api/agent/next?platform=${PLATFORM}`)
+      await answerOwed()
+      // A call that is missing here never reached this computer, and is handed out again.
+      const have = openTasks.ids().map(encodeURIComponent).join(',')
+      const { status, json } = await call('GET', `/api/agent/next?platform=${PLATFORM}&have=${have}`)
       if (status !== 200) {
         failedSinceMs ??= Date.now()
         if (status === 401 || status === 404 || Date.now() - failedSinceMs > GIVE_UP_MS) return

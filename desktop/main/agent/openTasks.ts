@@ -18,6 +18,7 @@ export function createOpenTasks(file: string) {
   const kept = () => void save().catch(orReport('Noting the open tools of the agent', undefined))
   return {
     cutOff,
+    ids: () => [...open.keys()],
     add(task: AgentTask) {
       open.set(task.id, task)
       kept()
