@@ -26,6 +26,7 @@ export async function seedEffects(server: string, tell: (name: string) => void) 
   try {
     effects = createEffects({
       appDir: repoDir,
+      userDataDir: workDir,
       shell: {
         openOffscreen: pages.openOffscreen,
         folder: () => workDir,

@@ -34,6 +34,7 @@ async function builtSamples(): Promise<{ root: string; folders: string[] }> {
 const open = (root: string, pages?: Awaited<ReturnType<typeof startOffscreenPages>>) =>
   createEffects({
     appDir: repoDir,
+    userDataDir: join(root, 'data'),
     shell: {
       openOffscreen: pages?.openOffscreen ?? (() => Promise.reject(new Error('nothing is drawn here'))),
       folder: () => root,

@@ -1,10 +1,12 @@
 // The kinds of writes that the crash test cuts short. To add one, describe it here: what it does in the application,
 // and what the member has once it is done. The moments within it are found by themselves.
 
-import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import { prettyJson } from '../../desktop/main/base/jsonFiles'
+import { splitId } from '../../desktop/main/effects/library/effectFiles'
+import { sourceHash } from '../../desktop/main/effects/library/sourceHash'
 import { changed, wishedChanges } from '../../devserver/agent/wishes'
 import type { Cue } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
@@ -146,6 +148,48 @@ export const kinds: Record<string, Kind> = {
   },
   'the projects folder moves': movedTo('Work', 'rename Plumcast to'),
   'the projects folder moves to another disk': movedTo('Other disk', 'write prefs.json.part'),
+  'an effect of several types comes apart': {
+    async begin({ app, had, turn }) {
+      const { library, id } = await newPlace(app.page, turn)
+      const types = ['title', 'price'].map(name => ({ class: name, name }))
+      const cues = types.map(type => ({ id: `${type.class}_1`, class: type.class, start: 0, end: 1 }))
+      const meta = { lumaquill: 1, id, origin: { kind: 'new' } }
+      writeRecords(join(library, `Pair ${turn}`), {
+        'template.json': { effects: types },
+        'content.json': { cues },
+        'effect.json': meta,
+      })
+      const pieces = types.flatMap((type, index) =>
+        holdingRecords(`Effects/Pair ${turn}/${type.name}`, {
+          'template.json': { effects: [type] },
+          'content.json': { cues: [cues[index]] },
+          'effect.json': { ...meta, id: splitId(id, type.class), formerly: [`${id}#${type.class}`] },
+        }),
+      )
+      return { act: () => noticed(library), after: { ...had, ...Object.fromEntries(pieces) } }
+    },
+    weakAt: [before('rename Effects/.tmp/*/new to')],
+  },
+  'an effect of an earlier version moves in': {
+    async begin({ app, had, turn }) {
+      const { library, id } = await newPlace(app.page, turn)
+      const cue = { id: 'title_1', class: 'title', start: 0, end: 1 }
+      const own = { ...cue, text: `Text ${turn}` }
+      const template = { effects: [{ class: 'title' }] }
+      const folder = join(app.userDataDir, 'effects', id)
+      writeRecords(folder, { 'saved.json': { cues: { title_1: own } } })
+      writeRecords(join(folder, 'pack'), { 'template.json': template, 'content.json': { cues: [cue] } })
+      writeRecords(folder, { 'installed.json': { id, path: `Old ${turn}`, hash: '' } })
+      const meta = { lumaquill: 1, id, origin: { kind: 'library', pack: id, hash: '' } }
+      const effect = holdingRecords(`Effects/Old ${turn}`, {
+        'template.json': template,
+        'content.json': { cues: [own] },
+        'effect.json': { ...meta, base: sourceHash(join(folder, 'pack')) },
+      })
+      return { act: () => noticed(library), after: { ...had, ...Object.fromEntries(effect) } }
+    },
+    weakAt: [before('rename Effects/.tmp/* to')],
+  },
   'the agent changes an effect': {
     async begin({ app, had, turn }) {
       const { folder, path, content } = await effectRecord(app.page, 'template.json')
@@ -218,6 +262,21 @@ const idOf = (page: DrivenPage, name: string) =>
     const local = Object.entries(await lumaquill.localProjects())
     return local.find(([, { dir }]) => dir?.endsWith(`/${name}`))![0]
   }, name)
+
+const newPlace = async (page: DrivenPage, turn: number) => ({
+  library: join(await page.evaluate(() => lumaquill.projectsRoot()), 'Effects'),
+  id: `${Date.now() + turn}`.slice(-10),
+})
+
+function writeRecords(folder: string, records: Record<string, object>) {
+  mkdirSync(folder, { recursive: true })
+  for (const [name, record] of Object.entries(records)) writeFileSync(join(folder, name), prettyJson(record))
+}
+const holdingRecords = (folder: string, records: Record<string, object>) =>
+  Object.entries(records).map(([name, record]) => [`${folder}/${name}`, holding(prettyJson(record))] as const)
+
+/** The library looks at all that is in it, as it does at each start. */
+const noticed = async (library: string) => utimesSync(library, new Date(), new Date())
 
 /** What is there once a folder has another path, or is gone. */
 const moved = (had: Belongings, from: string, to: string | null): Belongings =>

@@ -1,7 +1,7 @@
 // The member's effects: folders that a person, an agent or a file manager may change at any moment. The library
 // notices, builds them, draws their pictures and plays them.
 
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { SECTIONS } from '../../../shared/effectFormat'
 import { createEffectBuild } from '../../../shared/node/effectBuild'
@@ -13,20 +13,22 @@ import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
 import type { Runner } from '../jobs/exportQueue'
 import type { Projects } from '../projects/createProjects'
 import { createTrackDrawing } from './drawing/drawTrack'
-import { createExports, outputDir } from './drawing/exportEffects'
+import { createExports } from './drawing/exportEffects'
 import { createCueFilms } from './drawing/filmCue'
 import { createStage } from './drawing/stage'
 import { createStills } from './drawing/stills'
 import { createBuilds } from './library/builds'
 import { createBusyMarks } from './library/busyMarks'
+import { createEarlierLibrary } from './library/earlierLibrary'
 import { LIVE_SOURCE } from './library/effectFiles'
 import { createEffectIndex } from './library/effectIndex'
 import { createEffectReader } from './library/effectTexts'
 import { createEffectViews, isListed, listEntry } from './library/effectViews'
-import { createFolderActions, keepUnchanged, workDir, writeInfo } from './library/folderActions'
+import { createFolderActions, keepUnchanged, writeInfo } from './library/folderActions'
 import { lookAt, versionOf } from './library/folderLook'
 import { createGalleryResponse } from './library/galleryResponse'
 import { createEffectScan, type Effect } from './library/scanEffects'
+import { createSettling } from './library/settleLibrary'
 import { createChangeGathering } from './library/watchEffects'
 import { createDownloads } from './packs/downloadPack'
 import { createEffectListSending } from './packs/sendEffectList'
@@ -35,6 +37,7 @@ import { createUploads } from './packs/uploadPack'
 export type EffectsDeps = {
   /** The application's folder, which holds the framework and the fonts of effects. */
   appDir: string
+  userDataDir: string
   shell: Pick<Shell, 'openOffscreen' | 'folder'> & { files: Pick<Shell['files'], 'trash' | 'open'> }
   projects: Pick<Projects, 'projectsRoot' | 'rootReady' | 'folderOf' | 'onEffectsChange'>
   server: { callServer: CallServer; uploadServer: UploadServer; serverFile: ServerFile }
@@ -52,16 +55,19 @@ const NO_SOURCE = {
 
 export type Effects = ReturnType<typeof createEffects>
 
-export function createEffects({ appDir, shell, projects, server, member, onEffectsChanged }: EffectsDeps) {
+export function createEffects(deps: EffectsDeps) {
+  const { appDir, shell, projects, server, member, onEffectsChanged } = deps
   const root = () => (projects.rootReady() ? projects.projectsRoot() : null)
   let language: NamesLanguage = 'zh'
 
   const busy = createBusyMarks()
-  const { read, readTexts } = createEffectReader()
+  const earlier = createEarlierLibrary(join(deps.userDataDir, 'effects'))
+  const { read, readFiles, readTexts } = createEffectReader(earlier.withSavedCues)
   const scanEffects = createEffectScan({ read })
   const index = createEffectIndex(() => {
     const folder = root()
-    return folder ? scanEffects(folder) : []
+    const library = folder ? scanEffects(folder) : []
+    return [...library, ...earlier.legacyEffects(library)]
   })
   const { find, findDir } = index
 
@@ -98,6 +104,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     busy,
     files: shell.files,
     changed: onEffectsChanged,
+    saveLegacyCue: (effect, cue) => earlier.saveLegacyCue(effect, readFiles(effect.dir).content, cue),
   })
   const { whyNoPlayer } = builds
   const drawEffectTrack = createTrackDrawing({ find, whyNoPlayer, openStage, busy })
@@ -134,10 +141,19 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     ...server,
   })
 
+  const settling = createSettling({
+    root,
+    index,
+    earlier,
+    isInUse: effect => busy.isInUse(effect) || busy.uploading.has(effect.id),
+    files: shell.files,
+    changed: onEffectsChanged,
+  })
   const changes = createChangeGathering(names => {
     const effects = index.scan().filter(({ group, name }) => names.has('') || names.has(group || name))
     for (const effect of effects) builds.scheduleBuild(effect)
     onEffectsChanged(effects.map(effect => effect.id))
+    if (names.has('')) void settling.settleLibrary()
   })
 
   function listEffects(names?: unknown): EffectView[] {
@@ -145,7 +161,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     const listed: object[] = []
     const views = index.scan().map(effect => {
       const look = lookAt(effect.dir)
-      const need = builds.buildNeeded(effect.dir, look)
+      const need = builds.buildNeeded(effect, look)
       const view = viewOf(effect, look, need)
       if (need?.needed) builds.remindBuild(effect)
       else if (view.build.state !== 'building') stills.scheduleStills(effect, look)
@@ -167,7 +183,7 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
       content: content?.text ?? '',
       version: versionOf(effect.dir),
       problems: [...effect.problems, ...problems],
-      build: builds.buildStateOf(effect.dir),
+      build: builds.buildStateOf(effect),
     }
   }
 
@@ -189,13 +205,8 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
   return {
     startEffects() {
       projects.onEffectsChange(changes.onChange)
-      const folder = root()
-      try {
-        // What an earlier run was in the middle of.
-        if (folder) rmSync(workDir(folder), { recursive: true, force: true })
-      } catch {
-        // Held by another program: it only takes space until the next start.
-      }
+      void settling.clearWork()
+      void settling.settleLibrary()
     },
     close() {
       for (const part of [changes, list, builds, stills, films, downloads]) part.close()
@@ -255,8 +266,8 @@ export function createEffects({ appDir, shell, projects, server, member, onEffec
     ...actions,
     showOutput(id: unknown): boolean {
       const effect = find(id)
-      if (!effect || !existsSync(outputDir(effect))) return false
-      void shell.files.open(outputDir(effect))
+      if (!effect || !existsSync(exports.outputDir(effect))) return false
+      void shell.files.open(exports.outputDir(effect))
       return true
     },
 

@@ -32,9 +32,10 @@ export function testLibrary(
   let trashCount = 0
 
   const { openOffscreen = noBrowser, ...server } = more
-  const start = () => {
+  const start = ({ rootReady = (): boolean => true } = {}) => {
     const effects = createEffects({
       appDir: repoDir,
+      userDataDir: join(home, 'data'),
       shell: {
         openOffscreen,
         folder: name => join(home, name),
@@ -45,7 +46,7 @@ export function testLibrary(
       },
       projects: {
         projectsRoot: () => root,
-        rootReady: () => true,
+        rootReady,
         folderOf: id => projectFolders.get(id) ?? null,
         onEffectsChange: listener => {
           onChange = listener

@@ -3,9 +3,10 @@ import type { Services } from './services'
 import type { Projects } from './startProjects'
 
 /** Starts after the projects: the effects lie in their root. */
-export function startEffects({ shell, client, account }: Services, projects: Projects) {
+export function startEffects({ shell, client, account, userDataDir }: Services, projects: Projects) {
   const effects = createEffects({
     appDir: shell.app.dir,
+    userDataDir,
     shell,
     projects,
     server: client,

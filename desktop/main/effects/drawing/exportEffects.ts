@@ -64,8 +64,6 @@ const fpsOf = ({ fps }: JsonRecord) => (isNumber(fps) && fps > 0 ? fps : 30)
 
 const fileName = (text: string) => safeName(text.replace(/[/\\:]/g, '_'))
 
-export const outputDir = (effect: Pick<Effect, 'dir'>) => join(effect.dir, 'output')
-
 export type ExportCue = ReturnType<typeof createExports>['exportCue']
 
 export function createExports(deps: {
@@ -79,6 +77,10 @@ export function createExports(deps: {
   downloadsDir: () => string
 }) {
   const { find, readTexts, busy } = deps
+
+  /** Where exports of single effects go. Nothing is added to the folders of earlier versions. */
+  const outputDir = ({ dir, name, legacy }: Effect) =>
+    legacy ? join(deps.downloadsDir(), safeName(name)) : join(dir, 'output')
 
   /** Draws one cue into a file of the folder. It appears whole or not at all. */
   async function exportCue(
@@ -224,6 +226,7 @@ export function createExports(deps: {
   }
 
   return {
+    outputDir,
     exportCue,
     exportedEffect,
     runners: {

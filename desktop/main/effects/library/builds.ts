@@ -41,9 +41,12 @@ export function createBuilds(deps: {
     return asList(info.inputs).filter(path => typeof path === 'string' && !path.startsWith('..')) as string[]
   })
 
-  /** Null for an effect without source. */
-  function buildNeeded(folder: string, { walk, player }: FolderLook = lookAt(folder)): BuildNeed | null {
-    if (!walk.files.has(LIVE_SOURCE)) return null
+  /** Null for an effect without source, and for one that plays as it came. */
+  function buildNeeded(
+    { dir: folder, legacy }: Pick<Effect, 'dir' | 'legacy'>,
+    { walk, player }: FolderLook = lookAt(folder),
+  ): BuildNeed | null {
+    if (legacy || !walk.files.has(LIVE_SOURCE)) return null
     const infoFile = join(folder, BUILD_INFO)
     const builtFrom = player && inputsIn(infoFile)
     const builtMs = (builtFrom && statsOf(infoFile)?.mtimeMs) || 0
@@ -78,7 +81,7 @@ export function createBuilds(deps: {
 
   /** Builds when the sources changed since the last try. Answers null when there was nothing to do. */
   async function buildIfNeeded(effect: Effect): Promise<BuildAnswer | null> {
-    const need = buildNeeded(effect.dir)
+    const need = buildNeeded(effect)
     const last = builds.get(effect.dir)
     // Whoever cleans up in the folder may take the player along.
     const isLost = last?.state === 'ok' && !hasPlayer(effect.dir)
@@ -131,10 +134,10 @@ export function createBuilds(deps: {
       if (!timers.has(effect.dir)) scheduleBuild(effect)
     },
 
-    buildNow: (effect: Effect): Promise<BuildAnswer> => run(effect, buildNeeded(effect.dir)?.stamp ?? ''),
+    buildNow: (effect: Effect): Promise<BuildAnswer> => run(effect, buildNeeded(effect)?.stamp ?? ''),
 
-    buildStateOf(folder: string, need: BuildNeed | null = buildNeeded(folder)): EffectBuild {
-      const last = builds.get(folder)
+    buildStateOf(effect: Effect, need: BuildNeed | null = buildNeeded(effect)): EffectBuild {
+      const last = builds.get(effect.dir)
       if (last) return { state: last.state, errors: last.errors }
       if (!need) return { state: 'none', errors: [] }
       return { state: need.needed ? 'building' : 'ok', errors: [] }

@@ -24,9 +24,10 @@ export function createEffectIndex(scanLibrary: () => Effect[]) {
     return byId.get(id) ?? null
   }
 
+  /** The library's effect in that folder. */
   function findDir(folder: string): Effect | null {
     const wanted = resolve(folder)
-    const isWanted = (effect: Effect) => resolve(effect.dir) === wanted
+    const isWanted = (effect: Effect) => !effect.legacy && resolve(effect.dir) === wanted
     return [...byId.values()].find(isWanted) ?? scan().find(isWanted) ?? null
   }
 

@@ -25,14 +25,17 @@ export type EffectTexts = {
 
 export type EffectReader = ReturnType<typeof createEffectReader>
 
-export function createEffectReader() {
+/** `withSavedCues` lays over a folder's content what is kept elsewhere. */
+export function createEffectReader(
+  withSavedCues: (folder: string, content: ParsedText | null) => ParsedText | null = (_, content) => content,
+) {
   const memo = fileMemo(path => readEffectFile(dirname(path), basename(path)))
   const lastGood = new Map<string, ParsedText>()
 
   /** The parsed values are shared between all who ask: read them, never change them. */
   const read = (folder: string, file: string): EffectFile | null => memo(join(folder, file))
 
-  function readTexts(folder: string): EffectTexts {
+  function readFiles(folder: string): EffectTexts {
     const problems: EffectProblem[] = []
     function textOf(name: string): ParsedText | null {
       const path = join(folder, name)
@@ -47,7 +50,12 @@ export function createEffectReader() {
     return { template: textOf(TEMPLATE), content: textOf(CONTENT), problems }
   }
 
-  return { read, readTexts }
+  function readTexts(folder: string): EffectTexts {
+    const texts = readFiles(folder)
+    return { ...texts, content: withSavedCues(folder, texts.content) }
+  }
+
+  return { read, readFiles, readTexts }
 }
 
 // What the parsed records say. Files from elsewhere may lack any of it.

@@ -3,6 +3,7 @@ import { HOWTO } from '../../../../shared/projectIds'
 import { holdsOf, standardOf } from '../../../../shared/vocabulary'
 import type { EffectStill, EffectView } from '../../../bridge/effects'
 import type { BuildNeed, Builds } from './builds'
+import { LIVE_SOURCE } from './effectFiles'
 import { canvasOf, type EffectTexts, rawCuesOf, templateOf, typesOf } from './effectTexts'
 import { bornAtMs, type FolderLook, lookAt, markOf, statsOf } from './folderLook'
 import type { Effect } from './scanEffects'
@@ -21,7 +22,7 @@ export function createEffectViews(deps: {
   return function viewOf(
     effect: Effect,
     look: FolderLook = lookAt(effect.dir),
-    need: BuildNeed | null = deps.builds.buildNeeded(effect.dir, look),
+    need: BuildNeed | null = deps.builds.buildNeeded(effect, look),
   ): EffectView {
     const { dir, info, origin } = effect
     const texts = deps.readTexts(dir)
@@ -50,7 +51,7 @@ export function createEffectViews(deps: {
       // Nobody is left to ask about an effect whose project is gone: it is the member's.
       unsaved: effect.unsaved && origin.kind === 'made' && deps.folderOf(origin.project) !== null,
       changed: isChanged(effect, look.walk),
-      source: need !== null,
+      source: look.walk.files.has(LIVE_SOURCE),
       summary: asString(template.summary),
       still: template.still === true,
       effects: asList(template.effects).length,
@@ -59,11 +60,11 @@ export function createEffectViews(deps: {
       version: markOf(look.player),
       stamp: [look.template, look.content, look.meta].map(markOf).join('-'),
       problems: [...effect.problems, ...texts.problems],
-      build: deps.builds.buildStateOf(dir, need),
+      build: deps.builds.buildStateOf(effect, need),
       stills: deps.stillsOf(effect),
       // The folder's own birth: its records are replaced with every change.
       createdAt: bornAtMs(statsOf(dir)),
-      legacy: false,
+      legacy: effect.legacy,
     }
   }
 }
@@ -97,5 +98,5 @@ export function listEntry(view: EffectView, texts: EffectTexts, look: FolderLook
   }
 }
 
-export const isListed = ({ unsaved, cls, origin }: EffectView) =>
-  !unsaved && cls !== '' && !(origin.kind === 'made' && origin.project === HOWTO)
+export const isListed = ({ legacy, unsaved, cls, origin }: EffectView) =>
+  !legacy && !unsaved && cls !== '' && !(origin.kind === 'made' && origin.project === HOWTO)

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { type EffectInfo, isCue } from '../../../../shared/effectFormat'
+import { type Cue, type EffectInfo, isCue } from '../../../../shared/effectFormat'
 import { asList, isRecord } from '../../../../shared/narrow'
 import { readRecord } from '../../../../shared/node/readEffectFile'
 import { isUnfinished } from '../../../../shared/node/wholeFile'
@@ -34,13 +34,14 @@ export function createFolderActions(deps: {
   busy: Pick<BusyMarks, 'isInUse'>
   files: Pick<FileDoor, 'trash' | 'open'>
   changed: (ids: string[]) => void
+  saveLegacyCue: (effect: Effect, cue: Cue) => boolean
 }) {
   const { root, index, builds, busy, files, changed } = deps
 
   async function copyEffect(id: unknown, newName?: unknown): Promise<NamedEffect | null> {
     const effect = index.find(id)
     const libraryRoot = root()
-    if (!effect || !libraryRoot) return null
+    if (!effect || effect.legacy || !libraryRoot) return null
     const name = isName(newName) ? newName.trim().slice(0, 120) : effect.name
     try {
       const copy = await copyEffectFolder(effect, name, workDir(libraryRoot))
@@ -69,7 +70,7 @@ export function createFolderActions(deps: {
 
   function renameEffect(id: unknown, name: unknown): NamedEffect | null {
     const effect = index.find(id)
-    if (!effect || !isName(name) || busy.isInUse(effect)) return null
+    if (!effect || effect.legacy || !isName(name) || busy.isInUse(effect)) return null
     const clean = safeName(name)
     if (clean === effect.name) return { id: effect.id, name: clean }
     const target = moveToName(effect.dir, clean)
@@ -85,7 +86,7 @@ export function createFolderActions(deps: {
     const effect = index.find(id)
     if (!effect || busy.isInUse(effect)) return false
     try {
-      await files.trash(effect.dir)
+      await files.trash(effect.legacy ? dirname(effect.dir) : effect.dir)
     } catch (error) {
       report('Moving an effect to the trash', error)
       return false
@@ -100,7 +101,9 @@ export function createFolderActions(deps: {
 
   function saveGalleryCue(id: unknown, cue: unknown): boolean {
     const effect = index.find(id)
-    if (!effect || !isCue(cue) || !writeCue(effect.dir, cue)) return false
+    if (!effect || !isCue(cue)) return false
+    if (effect.legacy) return deps.saveLegacyCue(effect, cue)
+    if (!writeCue(effect.dir, cue)) return false
     builds.scheduleBuild(effect)
     return true
   }

@@ -34,6 +34,8 @@ export type Effect = {
   unfinished: boolean
   /** Made for a project, and not yet kept by the member. */
   unsaved: boolean
+  /** Still lies where earlier versions kept effects: it can be shown and drawn, and its cues changed. */
+  legacy: boolean
 }
 
 const order = new Intl.Collator()
@@ -55,6 +57,7 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
         ...{ id, origin, base, info, problems: [] },
         unfinished: unfinished === true,
         unsaved: unsaved === true && origin.kind === 'made',
+        legacy: false,
       }
     }
     // A file that is only locked or closed to us still is the effect's identity.
@@ -140,6 +143,7 @@ const blank = {
   problems: [],
   unfinished: false,
   unsaved: false,
+  legacy: false,
 } satisfies Partial<Effect>
 
 function foldersIn(parent: string): string[] {

@@ -51,7 +51,7 @@ export function createUploads(deps: {
   ): Promise<UploadAnswer> {
     const effect = deps.find(id)
     const root = deps.root()
-    if (!effect || !root || !existsSync(join(effect.dir, LIVE_SOURCE)))
+    if (!effect || effect.legacy || !root || !existsSync(join(effect.dir, LIVE_SOURCE)))
       return { ok: false, error: 'no-effect' }
     const isBusy = busy.uploading.has(effect.id) || busy.exporting() !== null || busy.downloads.has(effect.id)
     if (isBusy) return { ok: false, error: 'busy' }
