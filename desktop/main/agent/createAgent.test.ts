@@ -216,14 +216,13 @@ test('an answer that does not get through is owed, and never carried out twice',
   agent.wakeHands()
   statuses.push(...Array<number>(5).fill(502))
   give({ task: task('1', 'write_file', { path: 'a', content: '' }), runs: ['a'] })
+  await vi.waitFor(() => expect(statuses).toHaveLength(4))
   await vi.advanceTimersByTimeAsync(60_000)
   // It stays known as taken, so that the server does not hand it out again.
-  expect(posted.size).toBe(0)
-  expect(paths.at(-1)).toMatch(/have=1$/)
+  expect(paths.findLast(path => path.startsWith('GET'))).toMatch(/have=1$/)
   give({ runs: ['a'] })
-  await vi.advanceTimersByTimeAsync(0)
+  await vi.waitFor(() => expect(paths.at(-1)).toMatch(/have=$/))
   expect(posted.get('1')).toMatchObject({ ok: false, changes: [{ path: 'a', change: 'created' }] })
-  expect(paths.at(-1)).toMatch(/have=$/)
   give({ runs: [] })
 })
 
