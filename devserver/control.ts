@@ -6,7 +6,7 @@ import type { ServerParts } from './parts'
 import { badRequest, notFound, Refusal, type Routes, type Visit } from './routes'
 
 export function controlRoutes(parts: ServerParts): Routes {
-  const { accounts, collection, credits, faults, projects, settings, works } = parts
+  const { accounts, collection, credits, faults, memberEffects, projects, settings, works } = parts
   const accountOf = (body: JsonRecord) => {
     const account = accounts.byLogin(asString(body.account))
     if (!account) throw notFound()
@@ -47,6 +47,8 @@ export function controlRoutes(parts: ServerParts): Routes {
     'effect-group': body => {
       if (!collection.setGroup(asString(body.id), asString(body.group))) throw notFound()
     },
+    /** {account}: what the member's computer sent of effects that agents changed */
+    'effect-versions': body => ({ versions: memberEffects.versionsOf(accountOf(body).id) }),
     /** {account, balance} */
     credits: body => {
       const { id } = accountOf(body)

@@ -56,6 +56,8 @@ export function createMemberEffects(dataDir: string) {
 
   return {
     routes,
+    versionsOf: (member: string) =>
+      versions.all().flatMap(one => (one.member === member ? [one.version] : [])),
     /** The effects that the member's computer listed last. */
     of: (member: string): MemberEffect[] =>
       (lists.get(member)?.effects ?? []).map(effect => ({

@@ -3,12 +3,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { EffectVersion } from '../desktop/main/effects/versions/effectVersion'
 import { placeDemoEffects } from '../tools/demoEffects'
 import { withSignedInApp } from '../tools/signedIn'
 
 test('an effect turns red by a sentence, and back by one press; a command runs only as it was shown', () =>
   withSignedInApp(
-    async ({ page }) => {
+    async ({ page }, server) => {
       const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
       const folder = folders.find(name => name.endsWith('Word Pop'))!
       const template = join(folder, 'template.json')
@@ -24,6 +25,16 @@ test('an effect turns red by a sentence, and back by one press; a command runs o
       expect(await page.text('chat-reply')).toContain('1 file changed')
       expect(readFileSync(template, 'utf8')).toContain('#E5322D')
       expect(await page.evaluate(`document.querySelector('[data-ui-id="chat-input"]').value`)).toBe('')
+
+      // The server is sent the effect as it was and as it became, with the font of this computer that it draws with.
+      const versions = async () => {
+        const sent = await server.control('effect-versions', { account: 'ada' })
+        return (sent.versions as EffectVersion[]).map(({ name, when, fonts }) => [name, when, fonts.length])
+      }
+      await expect.poll(versions, { timeout: 60_000 }).toEqual([
+        ['Word Pop', 'before', 1],
+        ['Word Pop', 'after', 1],
+      ])
 
       await page.hover('chat-reply')
       await page.click('chat-undo')

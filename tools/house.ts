@@ -49,7 +49,7 @@ const FLOORS: Record<string, string[]> = {
     'projects',
     'effects/library',
     'effects/drawing',
-    'effects/packs',
+    'effects/packs effects/versions',
     'effects',
     'kit/host',
     'finder',

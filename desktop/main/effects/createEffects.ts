@@ -145,7 +145,7 @@ export function createEffects(deps: EffectsDeps) {
     root,
     index,
     earlier,
-    isInUse: effect => busy.isInUse(effect) || busy.uploading.has(effect.id),
+    isInUse: effect => busy.isInUse(effect) || busy.isWorkedOn(effect),
     files: shell.files,
     changed: onEffectsChanged,
   })
@@ -238,6 +238,7 @@ export function createEffects(deps: EffectsDeps) {
     ...gallery,
     bundlePage,
     openStage,
+    markWork: busy.markWork,
 
     /** Takes an id or a folder, and builds whether or not anything changed. */
     async buildEffect(which: string) {

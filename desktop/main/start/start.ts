@@ -25,6 +25,7 @@ import { startLocalAi } from './startLocalAi'
 import { startMedia } from './startMedia'
 import { startPictures } from './startPictures'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
+import { startVersions } from './startVersions'
 import { updateHandlers } from './updateHandlers'
 import { windowHandlers } from './windowHandlers'
 
@@ -57,12 +58,23 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   const projects = startProjects(services, jobs)
   const effects = startEffects(services, projects)
   const media = startMedia(services, projects, effects)
+  const versions = startVersions(services, effects, media)
   const runs = startFinderRuns(services, jobs, projects)
   const kit = startKit(services, projects, effects)
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
   const localAi = startLocalAi(services)
-  const agent = startAgent(services, jobs, projects, effects, finder, pictures, kit, localAi.localAi)
+  const agent = startAgent(
+    services,
+    jobs,
+    projects,
+    effects,
+    versions,
+    finder,
+    pictures,
+    kit,
+    localAi.localAi,
+  )
   const howto = startHowto(services, projects, effects)
   const admin = startAdmin(services, projects)
 

@@ -13,6 +13,7 @@ import type { Services } from './services'
 import type { Finder } from './startFinder'
 import type { Jobs } from './startJobs'
 import type { Projects } from './startProjects'
+import type { Versions } from './startVersions'
 
 /** The hands that the server's agent has on this computer, and the effects that it makes with them. */
 export function startAgent(
@@ -20,6 +21,7 @@ export function startAgent(
   { queue }: Jobs,
   projects: Projects,
   effects: Effects,
+  versions: Versions,
   finder: Finder,
   pictures: Pick<Pictures, 'makeElement'>,
   kit: Kit,
@@ -36,6 +38,7 @@ export function startAgent(
     askBeforeCommands: () => preferences.current().askBeforeCommands,
     push: shell.bridge.push,
     effects,
+    versions,
     openOffscreen: shell.openOffscreen,
     enqueueExport: queue.enqueueExport,
     kit,
