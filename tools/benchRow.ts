@@ -12,3 +12,14 @@ export type BenchRow = {
 }
 /** A file in tools/bench exports this as `rows`: what it needs is set up only when its turn comes. */
 export type BenchRows = (() => Promise<BenchRow> | BenchRow)[]
+
+export const FRAME_MS = 1000 / 60
+
+/** Runs in the page: the milliseconds from what the member does to the page laid out anew. */
+export const redraw = `async work => {
+  const startedMs = performance.now()
+  work()
+  await Promise.resolve()
+  document.body.offsetHeight
+  return performance.now() - startedMs
+}`

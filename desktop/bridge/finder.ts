@@ -26,8 +26,15 @@ export const finderCalls = {
         ai?: AiPick | null,
       ) => ServerAnswer<JsonRecord | FoundSegments>
     >(),
+  /** `subtitles`: SRT text whose lines the add hub takes instead of listening. */
   run: call<
-    (id: string, names: NamesLanguage, ai?: AiPick | null, chosen?: ChosenSegment[]) => ServerAnswer
+    (
+      id: string,
+      names: NamesLanguage,
+      ai?: AiPick | null,
+      chosen?: ChosenSegment[],
+      subtitles?: string | null,
+    ) => ServerAnswer
   >(),
   segments: call<(id: string) => FoundSegments | FoundElements | null>(),
   clearSegments: call<(id: string) => void>(),

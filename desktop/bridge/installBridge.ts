@@ -144,7 +144,8 @@ function install(setting: WindowSetting) {
     pickVideos: (pictures = false) => call('pickVideos', [pictures]),
     importVideos: (hub, dropped, pictures = false) => call('importVideos', [hub, dropped, pictures], 1),
     addProjectFiles: (id, folder, dropped) => call('addProjectFiles', [id, folder, dropped], 2),
-    run: (id, names, ai = null, chosen = []) => call('run', [id, names, ai, chosen]),
+    run: (id, names, ai = null, chosen = [], subtitles = null) =>
+      call('run', [id, names, ai, chosen, subtitles]),
     findSegments: (id, from, to, names, ai = null) => call('findSegments', [id, from, to, names, ai]),
     findElements: (id, anew, names, ai = null) => call('findElements', [id, anew, names, ai]),
     ryAddress: createRyAddress(setting.ry),

@@ -9,5 +9,7 @@ export type SubtitlesImport =
 export const subtitleCalls = {
   subtitlesRead: call<() => Subtitles | null>(),
   subtitlesImport: call<() => SubtitlesImport>(),
+  /** Only reads a file; the kept subtitles stay as they are. */
+  subtitlesPick: call<() => SubtitlesImport>(),
   subtitlesClear: call<() => void>(),
 }

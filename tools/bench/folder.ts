@@ -2,21 +2,11 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { startDevserver } from '../../devserver/start'
-import type { BenchRows } from '../benchRow'
+import { type BenchRows, FRAME_MS, redraw } from '../benchRow'
 import { freshHome, startApp } from '../drive'
 import { signedInEnvironment } from '../signedIn'
 
 const FILES = 4900
-const FRAME_MS = 1000 / 60
-
-/** From what the member does to the page laid out anew. */
-const redraw = `async work => {
-  const startedMs = performance.now()
-  work()
-  await Promise.resolve()
-  document.body.offsetHeight
-  return performance.now() - startedMs
-}`
 
 export const rows: BenchRows = [
   { name: 'select one', work: `() => items[++count % items.length].click()` },

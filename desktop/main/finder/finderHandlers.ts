@@ -13,8 +13,8 @@ export function finderHandlers(
   framedElements: (id: string) => Promise<FoundElements | null>,
 ) {
   return {
-    run: (page, id, names, ai, chosen) =>
-      finder.run(asString(id), page, zhOrEn(names), aiPickOf(ai), chosenOf(chosen)),
+    run: (page, id, names, ai, chosen, subtitles) =>
+      finder.run(asString(id), page, zhOrEn(names), aiPickOf(ai), chosenOf(chosen), asString(subtitles)),
     findSegments: (page, id, from, to, names, ai) =>
       isProjectId(id) && isNumber(from) && isNumber(to) && to > from
         ? finder.findSegments(id, { from, to }, page, zhOrEn(names), aiPickOf(ai))

@@ -13,7 +13,7 @@ import { orCancelled, throwIfCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
-import { languageOf, linesOf, type Word } from '../media/captionLines'
+import { languageOf, linesOf, linesOfSubtitles, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
 import { type createSpeech, SPEECH_LOCALES } from '../media/speech'
@@ -26,11 +26,18 @@ import { type Keeping, keepingStills } from './shownStills'
 
 const SPEECH_MARGIN = 3
 
+const NOT_HEARD: Heard = { words: [], engine: 'subtitles', locale: null, ms: { audio: 0, speech: 0 } }
+
 const failed = (status: number, code: string): ServerAnswer => ({ status, json: { code } })
 
 /** `part`: what the first step looked at, null for the whole video. */
 type Source = { video: () => string | null; folder: string; facts: VideoFacts; part: Span | null }
-type Heard = { words: Word[]; engine: 'system' | 'parakeet'; locale: string | null; ms: SpeechMs }
+type Heard = {
+  words: Word[]
+  engine: 'system' | 'parakeet' | 'subtitles'
+  locale: string | null
+  ms: SpeechMs
+}
 type SpeechMs = { audio: number; speech: number }
 
 export type SecondStepDeps = {
@@ -64,6 +71,7 @@ export function createSecondStep(
     names: NamesLanguage,
     ai: AiPick | null = null,
     asked: ChosenSegment[] = [],
+    subtitles = '',
   ): Promise<ServerAnswer> {
     const video = () => projects.videoPathOf(id)
     const hub = projects.hubOf(id)
@@ -94,14 +102,17 @@ export function createSecondStep(
 
       context.send('audio', 0)
       context.begin('speech')
-      if (hub === 'add' && !facts.hasAudio) return failed(422, 'no-audio')
-      const heard = await hear(source, context)
+      const written = hub === 'add' && subtitles ? linesOfSubtitles(subtitles, facts.duration) : null
+      if (written?.length === 0) return failed(422, 'no-subtitles')
+      if (hub === 'add' && !written && !facts.hasAudio) return failed(422, 'no-audio')
+      const heard = written ? NOT_HEARD : await hear(source, context)
       const only = part ? `, only ${part.from.toFixed(1)}-${part.to.toFixed(1)} s` : ''
       context.log(`${factsText(facts)}${only}, ${heard.words.length} words, ${heard.locale ?? 'no locale'}`)
-      const language = languageOf(heard.words.map(word => word.w).join(' '))
+      const texts = written?.map(line => line.text) ?? heard.words.map(word => word.w)
+      const language = languageOf(texts.join(' '))
       const isKept = ({ start, end }: ResultLine) =>
         spans.length === 0 || spans.some(({ from, to }) => end > from && start < to)
-      const lines = linesOf(heard.words, language).filter(isKept)
+      const lines = written ?? linesOf(heard.words, language).filter(isKept)
 
       if (hub === 'get') {
         const result = localResult({ chosen, lines, stills, language })

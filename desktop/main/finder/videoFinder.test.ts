@@ -97,7 +97,8 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
   const finder = createVideoFinder({ ...deps, app: '1.0', os: 'macOS 26' })
   const handlers = finderHandlers(finder, runs, async () => null)
   const find = (from = 0, to = 4) => handlers.findSegments(PAGE, 'p1', from, to, 'en', null)
-  const choose = (chosen: ChosenSegment[] = []) => handlers.run(PAGE, 'p1', 'en', null, chosen)
+  const choose = (chosen: ChosenSegment[] = [], subtitles: string | null = null) =>
+    handlers.run(PAGE, 'p1', 'en', null, chosen, subtitles)
   const report = () => {
     reports.saveNow()
     const { state, stuck, pending } = reports.taskOf(task)!
@@ -270,7 +271,10 @@ test('failures of this computer and of the arguments are told apart', async () =
     status: 404,
     json: { code: 'no-video' },
   })
-  expect(await handlers.run(PAGE, null, 'en', null, [])).toEqual({ status: 404, json: { code: 'no-video' } })
+  expect(await handlers.run(PAGE, null, 'en', null, [], null)).toEqual({
+    status: 404,
+    json: { code: 'no-video' },
+  })
   expect(await finderOf({ hub: 'add' }).find()).toMatchObject({ status: 404 })
 
   const other = finderOf()
@@ -318,4 +322,15 @@ test('an add project sends its lines for analysis, and its report then waits for
   expect(await finderOf({ hub: 'add' }).choose()).toEqual({ status: 422, json: { code: 'no-speech' } })
   const silent = finderOf({ hub: 'add', clip: 'silent.mp4' })
   expect(await silent.choose()).toEqual({ status: 422, json: { code: 'no-audio' } })
+
+  // Subtitles need no speech, and count as far as the video goes.
+  const srt =
+    '1\n00:01 --> 00:02\nBonjour\nà tous\n\n2\n00:03 --> 00:09\nAu revoir\n\n3\n00:10 --> 00:11\nTrop tard\n'
+  expect(await silent.choose([], srt)).toMatchObject({ status: 200 })
+  expect(silent.asked('analyze')[0]!.body!.lines).toMatchObject([
+    { id: 'L01', start: 1, end: 2, text: 'Bonjour à tous' },
+    { id: 'L02', start: 3, end: 4, text: 'Au revoir' },
+  ])
+  const late = await silent.choose([], '1\n00:10 --> 00:11\nTrop tard\n')
+  expect(late).toEqual({ status: 422, json: { code: 'no-subtitles' } })
 })

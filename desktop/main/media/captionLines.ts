@@ -1,11 +1,14 @@
 // Timed words become caption lines that read well: one thought a line, none too long, and broken where a reader
 // would pause rather than after "the" or inside a Chinese word.
 
+import { parseSrt } from '../../../shared/subtitles'
 import type { NamesLanguage } from '../../bridge/account'
 
 /** A spoken word with its start and end in seconds. */
 export type Word = { w: string; s: number; e: number }
 export type CaptionLine = { id: string; start: number; end: number; text: string; words: Word[] }
+
+const lineId = (index: number) => `L${String(index + 1).padStart(2, '0')}`
 
 const PAUSE = 0.6
 const MAX_WORDS = 12
@@ -39,13 +42,25 @@ export function linesOf(words: readonly Word[], language: NamesLanguage): Captio
     .map(row => ({ row, text: textOf(row, rules).trim() }))
     .filter(({ text }) => text !== '')
     .map(({ row, text }, index) => ({
-      id: `L${String(index + 1).padStart(2, '0')}`,
+      id: lineId(index),
       start: row[0]!.s,
       end: row.at(-1)!.e,
       text,
       words: row.map(word => ({ ...word })),
     }))
 }
+
+/** The lines of an SRT file, as far as the video goes. */
+export const linesOfSubtitles = (srt: string, videoSeconds: number): CaptionLine[] =>
+  parseSrt(srt)
+    .filter(({ start }) => start < videoSeconds)
+    .map(({ start, end, text }, index) => ({
+      id: lineId(index),
+      start,
+      end: Math.min(end, videoSeconds),
+      text: text.replaceAll('\n', ' '),
+      words: [],
+    }))
 
 function stretchesOf(words: readonly Word[], language: NamesLanguage): Word[][] {
   const stretches: Word[][] = []

@@ -25,30 +25,39 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
   const textFile = join(dir, 'current.srt')
   const nameFile = join(dir, 'current.json')
 
-  async function importSubtitles(page: PageId): Promise<SubtitlesImport> {
+  async function pickFile(page: PageId): Promise<string | undefined> {
     const [file] = await shell.dialogs.open({
       window: shell.windows.ofPage(page),
       kinds: 'files',
       many: false,
       filters: [{ name: 'SubRip', extensions: ['srt'] }],
     })
-    return file ? importSubtitleFile(file) : { ok: false, error: 'cancelled' }
+    return file
   }
 
-  async function importSubtitleFile(file: string): Promise<SubtitlesImport> {
+  /** `keep`: what is done with a file that holds subtitles. */
+  async function importSubtitleFile(
+    file: string | undefined,
+    keep: (subtitles: Subtitles) => void = keepForEffects,
+  ): Promise<SubtitlesImport> {
+    if (!file) return { ok: false, error: 'cancelled' }
     try {
       if ((await stat(file)).size > MAX_BYTES) return { ok: false, error: 'too-big' }
       const text = decode(await readFile(file))
       if (parseSrt(text).length === 0) return { ok: false, error: 'empty' }
-      const name = basename(file, extname(file))
-      mkdirSync(dir, { recursive: true })
-      writeAtomic(textFile, text, { flush: true })
-      writeAtomic(nameFile, JSON.stringify({ name }))
-      return { ok: true, subtitles: { name, text } }
+      const subtitles = { name: basename(file, extname(file)), text }
+      keep(subtitles)
+      return { ok: true, subtitles }
     } catch (error) {
       reportUnless('gone', 'Importing subtitles', error)
       return { ok: false, error: 'unreadable' }
     }
+  }
+
+  function keepForEffects({ name, text }: Subtitles) {
+    mkdirSync(dir, { recursive: true })
+    writeAtomic(textFile, text, { flush: true })
+    writeAtomic(nameFile, JSON.stringify({ name }))
   }
 
   function readSubtitles(): Subtitles | null {
@@ -68,11 +77,12 @@ export function createImportedSubtitles({ userDataDir, shell }: Deps) {
 
   const handlers = {
     subtitlesRead: () => readSubtitles(),
-    subtitlesImport: page => importSubtitles(page),
+    subtitlesImport: async page => importSubtitleFile(await pickFile(page)),
+    subtitlesPick: async page => importSubtitleFile(await pickFile(page), () => {}),
     subtitlesClear: () => clearSubtitles(),
   } satisfies Partial<Handlers>
 
-  return { importSubtitles, importSubtitleFile, readSubtitles, clearSubtitles, handlers }
+  return { importSubtitleFile, readSubtitles, clearSubtitles, handlers }
 }
 
 /** Subtitle files rarely say how they are encoded, and old ones are not UTF-8: Chinese or western European. */

@@ -10,7 +10,12 @@ import { slots } from '../base/turns'
 import type { Word } from './captionLines'
 import { cutPoints, SAMPLE_RATE } from './speechAudio'
 
+/** Of speech in another language, or under loud music, it makes English words that nobody said, and is less sure of them. */
+const LEAST_SURE = 0.48
+
 const PROCESSES = Math.min(8, availableParallelism())
+
+type HeardWord = Word & { sure: number }
 
 const tell = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
 
@@ -30,11 +35,22 @@ async function recogniseWav(wavFile: string) {
       const start = cuts[piece]!
       const words = await wordsOf(`${wavFile}.${piece}.raw`, read(start, end - start))
       tell({ progress: ++done / (cuts.length - 1) })
-      return words.map(({ w, s, e }) => ({ w, s: s + start / SAMPLE_RATE, e: e + start / SAMPLE_RATE }))
+      return words.map(word => ({
+        ...word,
+        s: word.s + start / SAMPLE_RATE,
+        e: word.e + start / SAMPLE_RATE,
+      }))
     }),
   )
-  tell({ words: (await Promise.all(pieces)).flat(), locale: 'en-US' })
+  const heard = (await Promise.all(pieces)).flat()
+  const words = isUnderstood(heard) ? heard.map(({ w, s, e }) => ({ w, s, e })) : []
+  tell({ words, locale: 'en-US' })
   closeSync(file)
+}
+
+function isUnderstood(words: HeardWord[]): boolean {
+  const sure = words.map(word => word.sure).sort((a, b) => a - b)
+  return (sure[Math.floor(sure.length / 2)] ?? 0) >= LEAST_SURE
 }
 
 function startOfSamples(file: number): number {
@@ -45,7 +61,7 @@ function startOfSamples(file: number): number {
   return data + 8
 }
 
-async function wordsOf(rawFile: string, samples: Int16Array): Promise<Word[]> {
+async function wordsOf(rawFile: string, samples: Int16Array): Promise<HeardWord[]> {
   try {
     writeFileSync(rawFile, samples)
     const args = ['-infile', rawFile, '-time', 'yes', '-logfn', '/dev/null']
@@ -59,10 +75,11 @@ async function wordsOf(rawFile: string, samples: Int16Array): Promise<Word[]> {
 }
 
 // "and(2) 2.760 2.880 0.479992", where the number tells the way it was pronounced; "<sil>" and "[NOISE]" are no words.
-function wordOf(line: string): Word[] {
-  const [, word, start, end] = /^([^\s<[+][^\s(]*)(?:\(\d+\))? ([\d.]+) ([\d.]+) [\d.]+$/.exec(line) ?? []
+function wordOf(line: string): HeardWord[] {
+  const [, word, start, end, sure] =
+    /^([^\s<[+][^\s(]*)(?:\(\d+\))? ([\d.]+) ([\d.]+) ([\d.]+)$/.exec(line) ?? []
   if (!word) return []
-  return [{ w: word.replace(/^i(?=$|')/, 'I'), s: Number(start), e: Number(end) }]
+  return [{ w: word.replace(/^i(?=$|')/, 'I'), s: Number(start), e: Number(end), sure: Number(sure) }]
 }
 
 recogniseWav(process.argv[2] ?? '').catch(error => {

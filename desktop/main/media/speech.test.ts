@@ -177,8 +177,9 @@ test('the speech program of Linux puts the words of every piece in their place',
     '<sil> 0.8 0.9 1.0',
     'here 1.000 1.250 0.2',
   ]
-  const script = `#!/bin/sh\ncat <<'END'\n${spoken.join('\n')}\nEND\n`
-  writeFileSync(join(binDir, 'pocketsphinx_continuous'), script, { mode: 0o755 })
+  const listing = join(binDir, 'listing')
+  writeFileSync(listing, spoken.join('\n'))
+  writeFileSync(join(binDir, 'pocketsphinx_continuous'), `#!/bin/sh\ncat '${listing}'\n`, { mode: 0o755 })
   vi.stubEnv('PATH', `${binDir}:${process.env.PATH}`)
 
   const wav = join(newDir(), 'audio.wav')
@@ -186,7 +187,6 @@ test('the speech program of Linux puts the words of every piece in their place',
   const told: number[] = []
   const { signal } = new AbortController()
   const heard = await recognize(program, wav, signal, ignore, fraction => told.push(fraction))
-  vi.unstubAllEnvs()
   expect(heard).toEqual({
     words: [
       { w: "I'm", s: 0.5, e: 0.7 },
@@ -197,6 +197,11 @@ test('the speech program of Linux puts the words of every piece in their place',
     locale: 'en-US',
   })
   expect(told).toEqual([0.5, 1])
+
+  // Another language: English words that nobody said.
+  writeFileSync(listing, spoken.join('\n').replace(' 0.9', ' 0.3'))
+  expect(await recognize(program, wav, signal, ignore, ignore)).toEqual({ words: [], locale: 'en-US' })
+  vi.unstubAllEnvs()
   expect(readdirSync(join(wav, '..'))).toEqual(['audio.wav'])
 })
 

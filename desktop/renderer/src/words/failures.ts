@@ -3,6 +3,7 @@
 export const en = {
   'no-audio': 'This video has no sound.',
   'no-speech': 'No speech was recognized in this video.',
+  'no-subtitles': 'None of the subtitles in that file lie within this video.',
   'no-video': 'The video file is no longer where it was imported from.',
   running: "It's already running.",
   credits: 'Not enough credits. Ask your admin for more.',
@@ -42,6 +43,7 @@ export const en = {
 export const zh: typeof en = {
   'no-audio': '这条视频没有声音。',
   'no-speech': '这条视频里没听出台词。',
+  'no-subtitles': '那个文件里的字幕都不在这条视频的时间范围内。',
   'no-video': '视频文件不在导入时的位置了。',
   running: '已经在处理了。',
   credits: '积分不够，找管理员加。',

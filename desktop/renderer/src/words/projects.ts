@@ -79,6 +79,13 @@ export const en = {
     },
   },
   rerun: 'Run again',
+  srt: {
+    use: 'Use subtitles (SRT)…',
+    again: 'Run again with subtitles (SRT)…',
+    otherLanguages:
+      'Not every language is recognized on this computer. An SRT file of the words always works.',
+    onlyEnglish: 'Only English speech is recognized on this computer. For other languages, use an SRT file.',
+  },
   rerunFailed: (why: string) => say`The last run failed: ${why} The result below is from the run before.`,
   regularDefault: 'Default subtitles',
   pickRegular: 'Choose the default subtitles',
@@ -196,6 +203,12 @@ export const zh: typeof en = {
     },
   },
   rerun: '重新来一遍',
+  srt: {
+    use: '用字幕文件（SRT）…',
+    again: '用字幕文件（SRT）重新来一遍…',
+    otherLanguages: '这台电脑不是每种语言都能识别。有台词的 SRT 字幕文件就都能用。',
+    onlyEnglish: '这台电脑只能识别英语。别的语言请用 SRT 字幕文件。',
+  },
   rerunFailed: why => say`这次重新来一遍没成功：${why}下面还是上一次的结果。`,
   regularDefault: '默认常规字幕',
   pickRegular: '选默认常规字幕',

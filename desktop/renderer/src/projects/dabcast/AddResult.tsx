@@ -15,20 +15,14 @@ import { useStore } from '../../state/appState'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
 import { useProjectLocal } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
-import { knownResult, readResult, rememberChoices } from '../result/readResult'
+import { knownResult, type ResultAnswer, readResult } from '../result/readResult'
 import { StageAndPanel } from '../stage/StageAndPanel'
-import {
-  type Choices,
-  choicesMade,
-  choicesOf,
-  choicesWaiting,
-  saveChoices,
-  useChoicesTrouble,
-} from './choices'
+import { type Choices, choicesOf, choicesSince, saveChoices, useChoicesTrouble } from './choices'
 import { type AddHubResult, drawnLines } from './drawnLines'
 import { ExportBar } from './ExportBar'
+import { type Filter, LineList } from './LineList'
 import { LineOverVideo } from './LineOverVideo'
-import { LineRow } from './LineRow'
+import { RegularSet } from './LineRow'
 import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
 import { SubtitleFontPicker } from './SubtitleFontPicker'
 import { useSubtitleFont } from './subtitleFont'
@@ -50,13 +44,12 @@ function useAnswer(project: Project) {
   newest.current = choices
   // biome-ignore lint/correctness/useExhaustiveDependencies: a project without news is not read again
   useEffect(() => {
-    const made = choicesMade(id)
-    return readResult<AddHubResult>(project, answer => {
+    const newerChoices = choicesSince(id)
+    const show = (answer: ResultAnswer<AddHubResult>) => {
       setResult(answer.result)
-      // An answer that left before the last choice, or while it is on its way, knows nothing of it.
-      if (choicesWaiting(id) || choicesMade(id) !== made) rememberChoices(id, newest.current)
-      else setChoices(choicesOf(answer.choices))
-    })
+      setChoices(choicesOf(newerChoices() ?? answer.choices))
+    }
+    return readResult(project, show, newerChoices)
   }, [id, project.updatedAt])
   const change = useCallback(
     (by: (before: Choices) => Choices) => {
@@ -68,8 +61,6 @@ function useAnswer(project: Project) {
   )
   return { result, choices, change }
 }
-
-type Filter = 'all' | 'flower' | 'regular'
 
 function Lines(props: {
   project: Project
@@ -108,9 +99,6 @@ function Lines(props: {
   )
   const styled = lines.filter(line => drawn.styleOf(line.id) !== null)
   const counts = { all: lines.length, flower: styled.length, regular: lines.length - styled.length }
-  const shown = lines.filter(
-    line => filter === 'all' || (filter === 'flower') === (drawn.styleOf(line.id) !== null),
-  )
   const line = lines[current]
 
   return (
@@ -194,41 +182,23 @@ function Lines(props: {
                 {t.choicesUnsaved[trouble]}
               </p>
             )}
-            <div data-ui-id="add-lines" className="-mx-1.5">
-              {blocksOf(shown).map(block => (
-                // Many lines at once are passed over while they are out of sight.
-                <ul
-                  key={block[0]!.id}
-                  className="[contain-intrinsic-height:auto_4000px] [content-visibility:auto]"
-                >
-                  {block.map(one => (
-                    <LineRow
-                      key={one.id}
-                      line={one}
-                      style={drawn.styleOf(one.id)}
-                      pick={result.flowers[one.id]}
-                      library={library}
-                      regularSet={regularSet}
-                      isCurrent={one === line}
-                      onPlay={play}
-                      onStyle={setStyle}
-                    />
-                  ))}
-                </ul>
-              ))}
-            </div>
+            <RegularSet value={regularSet}>
+              <LineList
+                result={result}
+                drawn={drawn}
+                library={library}
+                filter={filter}
+                current={line}
+                onPlay={play}
+                onStyle={setStyle}
+              />
+            </RegularSet>
           </div>
         }
       />
     </div>
   )
 }
-
-const BLOCK = 100
-const blocksOf = <Item,>(items: readonly Item[]) =>
-  Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, index) =>
-    items.slice(index * BLOCK, (index + 1) * BLOCK),
-  )
 
 function RegularPicker(props: {
   library: LibraryEntry[]

@@ -1,5 +1,5 @@
 // Where effects are added to a video: the video itself, and the button that starts the run.
-import { TriangleAlert } from 'lucide-react'
+import { Captions, TriangleAlert } from 'lucide-react'
 import type { Project } from '../../../../bridge/projects'
 import { AiPicker } from '../../ai/AiPicker'
 import { useChatAi } from '../../ai/chatAi'
@@ -8,6 +8,7 @@ import { Whisper } from '../../art/Recipe'
 import { SearchingArt } from '../../art/SearchingArt'
 import { Button } from '../../components/ui/button'
 import { useBalance } from '../../credits/credits'
+import { system } from '../../lib/platform'
 import { VideoPlayer } from '../../player/VideoPlayer'
 import { mediaUrl, posterUrl, STRIP_FRAMES, stripUrl } from '../../state/projectMedia'
 import { useProjectLocal } from '../../state/projects'
@@ -16,6 +17,7 @@ import { ProgressRow } from '../../tasks/progress'
 import { useStrings } from '../../words/useStrings'
 import { runProject } from '../list/finderCalls'
 import { useRunFailure } from '../list/runFailure'
+import { runWithSubtitles } from '../list/runWithSubtitles'
 import { useStopWork } from '../list/stopWork'
 
 /** The credits that a run needs. */
@@ -68,6 +70,7 @@ function RunButton({ project, here }: { project: Project; here: boolean }) {
   const t = useStrings()
   const { choices, ai, setAi } = useChatAi('add')
   const failure = useRunFailure(project)
+  const { failure: notHeard } = useProjectLocal(project.id)
   const balance = useBalance()
   const short = balance !== null && balance < PRICE
   return (
@@ -75,6 +78,11 @@ function RunButton({ project, here }: { project: Project; here: boolean }) {
       {failure && (
         <p data-ui-id="run-failure" className="text-failure">
           {failure}
+        </p>
+      )}
+      {notHeard === 'no-speech' && (
+        <p data-ui-id="run-languages" className="text-muted-foreground">
+          {system === 'linux' ? t.srt.onlyEnglish : t.srt.otherLanguages}
         </p>
       )}
       <AiPicker choices={choices} ai={ai} onChange={setAi} uiId="run-ai-add" />
@@ -86,6 +94,16 @@ function RunButton({ project, here }: { project: Project; here: boolean }) {
         onClick={() => void runProject(project.id, undefined, ai)}
       >
         {failure ? t.retry : t.run.add}
+      </Button>
+      <Button
+        variant="ghost"
+        size="sm"
+        data-ui-id="run-subtitles"
+        disabled={!here || short}
+        onClick={() => void runWithSubtitles(project.id, ai, t)}
+      >
+        <Captions />
+        {t.srt.use}
       </Button>
       {short && (
         <p data-ui-id="run-short" className="text-muted-foreground">

@@ -1,6 +1,6 @@
 // A spoken line with the style that it is drawn in.
 import { ChevronDown, MessageSquarePlus } from 'lucide-react'
-import { Fragment, memo, useState } from 'react'
+import { createContext, Fragment, memo, useContext, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { standardIn } from '../../../../../shared/vocabulary'
 import type { ResultLine } from '../../../../bridge/videoResult'
@@ -16,14 +16,18 @@ import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
 
 const LABEL_CHARS = 24
 
+/**
+ * The set of the regular captions, whose other styles are offered first. Only an open list reads it, so that another
+ * choice of captions leaves a thousand lines alone.
+ */
+export const RegularSet = createContext<string | null>(null)
+
 export type LineRowProps = {
   line: ResultLine
   /** Null is the regular caption. */
   style: string | null
   pick: FlowerPick | undefined
   library: LibraryEntry[]
-  /** Styles of the same set as the regular captions come first. */
-  regularSet: string | null
   isCurrent: boolean
   onPlay: (line: ResultLine) => void
   onStyle: (line: string, style: string | null) => void
@@ -94,7 +98,8 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
 })
 
 /** Ranked only when somebody looks. */
-function LineStyles({ line, style, pick, library, regularSet, onStyle }: LineRowProps) {
+function LineStyles({ line, style, pick, library, onStyle }: LineRowProps) {
+  const regularSet = useContext(RegularSet)
   const t = useStrings()
   const lang = useLang()
   const words = useClassWords()

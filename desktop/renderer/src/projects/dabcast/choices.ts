@@ -19,7 +19,7 @@ export const choicesOf = (value: unknown): Choices => ({
 })
 
 const senders = new Map<string, Latest<Choices>>()
-const puts = new Map<string, number>()
+const puts = new Map<string, { count: number; choices: Choices }>()
 const store = createStore({ turn: 0 })
 onBack(() => {
   for (const { flush } of senders.values()) flush()
@@ -40,7 +40,7 @@ async function send(id: string, choices: Choices): Promise<Sent> {
 
 export function saveChoices(id: string, choices: Choices) {
   rememberChoices(id, choices)
-  puts.set(id, choicesMade(id) + 1)
+  puts.set(id, { count: (puts.get(id)?.count ?? 0) + 1, choices })
   const sender =
     senders.get(id) ??
     latest<Choices>(
@@ -51,9 +51,19 @@ export function saveChoices(id: string, choices: Choices) {
   sender.put(choices)
 }
 
-/** How often the member has chosen: an answer that was asked for before the last time knows nothing of it. */
-export const choicesMade = (id: string) => puts.get(id) ?? 0
-export const choicesWaiting = (id: string) => senders.get(id)?.isWaiting() ?? false
+/**
+ * Called when the server is asked for a project. With its answer, tells the choices that this cannot know of: those of
+ * since then, or on their way at either moment.
+ */
+export function choicesSince(id: string): () => Choices | undefined {
+  const isWaiting = () => senders.get(id)?.isWaiting() ?? false
+  const count = puts.get(id)?.count
+  const wasWaiting = isWaiting()
+  return () => {
+    const put = puts.get(id)
+    return put?.count !== count || wasWaiting || isWaiting() ? put?.choices : undefined
+  }
+}
 
 export function useChoicesTrouble(id: string): 'retrying' | 'refused' | null {
   store.use()

@@ -1,4 +1,4 @@
-import { Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
+import { Captions, Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
 import { useRef } from 'react'
 import { toast } from 'sonner'
 import type { Project } from '../../../../bridge/projects'
@@ -20,6 +20,7 @@ import { TaskIdItem } from '../../tasks/TaskIdItem'
 import { useFailureOf } from '../../words/useStrings'
 import { removeProject, runProject } from './finderCalls'
 import { useProjectStrings } from './runFailure'
+import { runWithSubtitles } from './runWithSubtitles'
 
 export function ProjectMenu(props: {
   project: Project
@@ -93,10 +94,19 @@ function Items({ project, uiId, onRename }: { project: Project; uiId: string; on
         </DropdownMenuItem>
       )}
       {hub === 'add' && here && status === 'done' && !step && (
-        <DropdownMenuItem onSelect={() => void runProject(id, undefined, storedAi('add'))}>
-          <RotateCw />
-          {t.rerun}
-        </DropdownMenuItem>
+        <>
+          <DropdownMenuItem onSelect={() => void runProject(id, undefined, storedAi('add'))}>
+            <RotateCw />
+            {t.rerun}
+          </DropdownMenuItem>
+          <DropdownMenuItem
+            data-ui-id={`${uiId}-subtitles`}
+            onSelect={() => void runWithSubtitles(id, storedAi('add'), t)}
+          >
+            <Captions />
+            {t.srt.again}
+          </DropdownMenuItem>
+        </>
       )}
       <DropdownMenuItem data-ui-id={`${uiId}-rename`} disabled={!here} onSelect={onRename}>
         <Pencil />

@@ -108,16 +108,22 @@ function tellRefused(id: string) {
   tell?.()
 }
 
-/** Extracts the chosen effects, or without a second step adds effects. Answers null or the code of the failure. */
+/**
+ * Extracts the chosen effects, or without a second step adds effects: to what is said, or to the lines of an SRT text.
+ * Answers null or the code of the failure.
+ */
 export async function runProject(
   id: string,
   second?: SecondStep,
   ai: AiPick | null = null,
+  subtitles: string | null = null,
 ): Promise<string | null> {
   patchLocal(id, { step: second ? 'frames' : 'audio', progress: 0, failure: undefined })
   if (second) keepFirstDoc(id, second.doc)
   if (second?.onRefused) refusals.set(id, second.onRefused)
-  const answer = await awaitStep(id, () => bridge().run(id, resolveNames(), ai, second?.chosen ?? []))
+  const answer = await awaitStep(id, () =>
+    bridge().run(id, resolveNames(), ai, second?.chosen ?? [], subtitles),
+  )
 
   if (answer.status >= 200 && answer.status < 300) {
     refusals.delete(id)

@@ -25,11 +25,13 @@ export function rememberChoices(id: string, choices: unknown) {
 
 /**
  * Shows what is known at once and the server's answer once it differs. Answers the way to stop; screens read again
- * whenever the project's `updatedAt` changes.
+ * whenever the project's `updatedAt` changes. `newerChoices`: what the member chose that no answer to a question asked
+ * now can know of; it takes the place of the answered choices.
  */
 export function readResult<Result = GetHubResult>(
   project: Project,
   show: (answer: ResultAnswer<Result>) => void,
+  newerChoices: () => unknown = () => undefined,
 ): () => void {
   const { id, updatedAt } = project
   let live = true
@@ -53,7 +55,7 @@ export function readResult<Result = GetHubResult>(
   }
   api<Partial<ResultAnswer<unknown>>>('GET', `/api/projects/${encodeURIComponent(id)}`)
     .then(({ result = null, choices = null }) => {
-      const answer = { result, choices }
+      const answer = { result, choices: newerChoices() ?? choices }
       if (updatedAt >= (cache.get(id)?.at ?? 0)) cache.set(id, { at: updatedAt, answer })
       showNew(answer)
     })

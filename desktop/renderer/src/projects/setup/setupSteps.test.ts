@@ -108,7 +108,7 @@ test('all elements of a picture are extracted at once; without any, nothing is, 
   findElements.mockResolvedValue(ok(found(2, segment('E1', 'regular'), segment('E2', 'other'))))
   await find(picture, part, null)
   expect(findElements.mock.calls.map(([, anew]) => anew)).toEqual([false, true])
-  expect(run.mock.calls[0]).toMatchObject(['p', 'en', null, [{ title: 'E1' }, { title: 'E2' }]])
+  expect(run.mock.calls[0]).toMatchObject(['p', 'en', null, [{ title: 'E1' }, { title: 'E2' }], null])
 })
 
 test('stopping reaches whatever works: a step here, a run on the server, or effects being made', async () => {
