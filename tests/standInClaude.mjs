@@ -67,6 +67,12 @@ async function callTool(id, name, input) {
   return `${result.isError ? 'failed: ' : ''}${text}`
 }
 
+// Without tools of ours it works by itself, in a folder of its own.
+if (args.includes('--safe-mode')) {
+  await import('./standInMaker.mjs')
+  process.exit()
+}
+
 for await (const line of createInterface({ input: process.stdin })) {
   const text = JSON.parse(line)
     .message.content.map(block => block.text ?? '(picture)')

@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
 import { claudeEnv } from './claudeCode'
 import { createLocalAi } from './localAi'
+import { jobOf, type LocalAiJob } from './localAiJob'
 import { createLocalSessions } from './localSessions'
-import { jobOf, type LocalAiJob } from './session'
 import { startToolServer, type ToolResult } from './toolServer'
 
 const standIn = resolve('tests/standInClaude.mjs')

@@ -9,8 +9,9 @@ import { pause } from '../base/pause'
 import { orReport, report } from '../base/report'
 import type { CallServer, ServerFile } from '../base/serverCall'
 import { claudeCommand } from './claudeCode'
+import { createCliRuns } from './cliRuns'
+import { jobOf, type LocalAiJob } from './localAiJob'
 import { createLocalSessions, type LocalSessions } from './localSessions'
-import { jobOf, type LocalAiJob } from './session'
 
 const RETRY_MS = 3000
 const PIECES_MS = 300
@@ -42,6 +43,12 @@ export function createLocalAi(deps: LocalAiDeps) {
     on: localAiOn(),
     installed: command() !== null,
     ready: told?.ok === true,
+  })
+
+  const runs = createCliRuns({
+    dir: join(deps.userDataDir, 'cli-runs'),
+    member: () => (account?.admin ? account.id : null),
+    send: async run => (await call('POST', '/api/local-ai/runs', { runs: [run] })).status,
   })
 
   /** Brings the server and the work here to what holds now. Changes meanwhile are caught up with. */
@@ -142,12 +149,15 @@ export function createLocalAi(deps: LocalAiDeps) {
       const id = isRecord(member) ? asString(member.id) : ''
       account = id && isRecord(member) ? { id, admin: member.role === 'admin' } : null
       if (!account) told = null
+      void runs.flush()
       void applyLocalAi().catch(error => report('Telling the server about local AI', error))
     },
     isAdmin,
     localAiOn,
     localAiState,
     applyLocalAi,
+    /** Records of what Claude Code does here. */
+    runs,
     endAll: () => sessions?.endAll(),
   }
 }

@@ -1,5 +1,7 @@
 import { rmSync } from 'node:fs'
-import { type LocalAiJob, type OnPiece, type RoundAnswer, Session, type SessionOptions } from './session'
+import type { LocalAiJob } from './localAiJob'
+import { Session, type SessionOptions } from './session'
+import type { OnPiece, RoundAnswer } from './streamedAnswer'
 
 export type LocalSessions = ReturnType<typeof createLocalSessions>
 

@@ -4,6 +4,7 @@ import { asString, isNumber, isRecord, type JsonRecord } from '../../../shared/n
 import { speechProgram } from '../../../shared/node/platform'
 import type { Shell } from '../../shell/shell'
 import { Cancelled, throwIfCancelled } from '../base/cancelling'
+import { cutLines } from '../base/cutLines'
 import { type Word, wordsFromPieces } from './captionLines'
 import { start } from './ffmpeg'
 import type { SpeechJob } from './recogniseSpeech'
@@ -80,15 +81,11 @@ export async function recognize(
     ? [process.execPath, [program, ...args]]
     : [program, args]
   const { child, ended } = start(command, commandArgs, { signal, input: 'ignore', output: 'pipe' })
-  let rest = ''
-  child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (rest + text).split('\n')
-    rest = lines.pop() ?? ''
-    lines.forEach(take)
-  })
+  const lines = cutLines(take)
+  child.stdout?.setEncoding('utf8').on('data', lines.add)
   const { exitCode, complaints } = await ended
   throwIfCancelled(signal)
-  take(rest)
+  take(lines.rest())
   if (words) return { words, locale }
   const reason = failure || complaints.slice(-2000).trim() || 'no result'
   throw new Error(`speech recognition failed (${exitCode}): ${reason}`)

@@ -8,6 +8,7 @@ import { describedByMaker } from '../effects/library/descriptions'
 import type { Runner } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
 import type { LocalAi } from '../local-ai/localAi'
+import { createLocalMake } from '../local-ai/making/makeEffectLocal'
 import type { Pictures } from '../pictures/createPictures'
 import type { Services } from './services'
 import type { Finder } from './startFinder'
@@ -43,19 +44,36 @@ export function startAgent(
     enqueueExport: queue.enqueueExport,
     kit,
   })
-  const makeOfVideo = createMakeEffectApi({
+  const making = {
     ...common,
     videoPathOf: projects.videoPathOf,
     folderOf: projects.folderOf,
-    ensureBuilt: effects.ensureBuilt,
-    savedSegments: id => finder.savedSegments(id)?.segments ?? [],
+    savedSegments: (id: string) => finder.savedSegments(id)?.segments ?? [],
     describedByMaker,
+  }
+  const makeEffectApi = createMakeEffectApi({
+    ...making,
+    ensureBuilt: effects.ensureBuilt,
     wakeHands: agent.wakeHands,
     localAi: { isOn: localAi.localAiOn, apply: localAi.applyLocalAi },
   })
 
-  const makeEffect: Runner = (args, context) =>
-    finder.isPicture(asString(args[0])) ? pictures.makeElement(args, context) : makeOfVideo(args, context)
+  const localMake = createLocalMake({
+    ...making,
+    effectDir(id) {
+      effects.scan()
+      return effects.effectDir(id)
+    },
+    names: effects.pageLanguage,
+    madeHere: versions.madeHere,
+    localAiOn: localAi.localAiOn,
+    runs: localAi.runs,
+  })
+
+  const makeEffect: Runner = (args, context) => {
+    if (finder.isPicture(asString(args[0]))) return pictures.makeElement(args, context)
+    return localMake.isReady() ? localMake.makeEffectLocal(args, context) : makeEffectApi(args, context)
+  }
 
   onSignIn(agent.wakeHands)
   agent.wakeHands()
@@ -69,7 +87,7 @@ export function startAgent(
       queue,
       projects,
       isPicture: finder.isPicture,
-      localMakeReady: () => false,
+      localMakeReady: localMake.isReady,
       compareVideo,
     }),
   }

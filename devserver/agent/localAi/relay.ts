@@ -1,11 +1,14 @@
 // Conversations with the AI on a member's own computer. The computer asks for the rounds, lets its AI answer them, and
 // posts what it says.
 
+import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { createBell } from '../../bell'
+import { openRecords } from '../../files'
 import type { ServerParts } from '../../parts'
 import { badRequest, type Call, type Routes } from '../../routes'
 import { RunFailure } from '../runs'
+import { makeWords } from './makeWords'
 
 export type ToolFacts = { name: string; description: string; input_schema: JsonRecord }
 export type Block = JsonRecord
@@ -37,7 +40,12 @@ const lostMs = 45_000
 
 export type LocalAi = ReturnType<typeof createLocalAi>
 
-export function createLocalAi({ accounts, rising }: Pick<ServerParts, 'accounts' | 'rising'>) {
+export function createLocalAi({
+  accounts,
+  dataDir,
+  rising,
+}: Pick<ServerParts, 'accounts' | 'dataDir' | 'rising'>) {
+  const ownRuns = openRecords<JsonRecord & { id: string }>(join(dataDir, 'cli-runs'))
   const computers = new Map<string, Computer>()
   const { ring: wake, heard: news } = createBell()
   type Owner = Pick<Call, 'member' | 'device'>
@@ -134,6 +142,15 @@ export function createLocalAi({ accounts, rising }: Pick<ServerParts, 'accounts'
         const job = jobOf(call)
         if (isRecord(response)) job?.resolve(asList(response.content).filter(isRecord))
         else job?.reject(new RunFailure('local-ai', asString(error) || 'no answer'))
+      },
+      'POST /api/local-ai/make-words': async call => makeWords(await call.json()),
+      /** What the AI of a computer did without this server. */
+      'POST /api/local-ai/runs': async call => {
+        const runs = asList((await call.json()).runs).filter(isRecord)
+        for (const run of runs) {
+          if (typeof run.id !== 'string' || run.member !== call.member.id) throw badRequest()
+          ownRuns.put({ ...run, id: run.id })
+        }
       },
     },
   }
