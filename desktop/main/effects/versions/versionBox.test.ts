@@ -52,13 +52,17 @@ function testBox() {
 }
 
 test('versions go out oldest first, with the files that the server lacks', async () => {
-  const { server, folder, add, ids } = testBox()
+  const { server, folder, box, add, ids } = testBox()
   server.answers = [503]
+  server.member = ''
   add('second', Date.now() - 5)
   add('first', Date.now() - 10)
   add('of ada', 1, { who: 'ada' })
+  await box.flush() // nobody is signed in
+  server.member = 'mei'
+  void box.flush()
   await vi.waitFor(() => expect(ids()).toEqual(['of ada']))
-  expect(server.sent).toEqual(['second', 'first', 'same', 'first', 'second'])
+  expect(server.sent).toEqual(['first', 'first', 'same', 'first', 'second'])
   expect(readdirSync(folder)).toEqual(['of ada'])
 })
 
