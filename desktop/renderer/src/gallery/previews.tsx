@@ -1,6 +1,6 @@
 // Looping previews, which load only near the part of the page that is seen and play only while the member rests on
 // them.
-import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { CARD_CHECKER } from '../player/checker'
 import { useFilmClock } from '../player/clock'
@@ -16,6 +16,7 @@ const REST_MS = 120
 /** What around a preview counts as the preview itself. */
 const AROUND = '[data-card], button'
 const NEAR_PX = 400
+const FILL = 'absolute inset-0 size-full object-contain'
 
 type ElementRef = RefObject<HTMLElement | null>
 
@@ -105,15 +106,29 @@ export function useNear(ref: ElementRef, { leave = false } = {}): boolean {
   return near
 }
 
+/** How clips looked when they last stood still, the newest last. */
+const stood = new Map<string, ImageBitmap>()
+const STOOD_CLIPS = 150
+
+async function rememberStill(src: string, clip: HTMLVideoElement) {
+  if (stood.has(src)) return
+  const picture = await createImageBitmap(clip).catch(() => null)
+  if (!picture) return
+  stood.set(src, picture)
+  const [oldest] = stood.keys()
+  if (stood.size > STOOD_CLIPS) stood.delete(oldest!)
+}
+
+function drawOn(canvas: HTMLCanvasElement | null, picture: ImageBitmap) {
+  if (!canvas) return
+  canvas.width = picture.width
+  canvas.height = picture.height
+  canvas.getContext('2d')?.drawImage(picture, 0, 0)
+}
+
 /** A clip without sound that stands still until the member rests on it. */
-export function LoopClip(props: {
-  src: string
-  className?: string
-  style?: CSSProperties
-  uiId?: string
-  onError?: () => void
-}) {
-  const { src, className, style, uiId, onError } = props
+export function LoopClip(props: { src: string; className?: string; uiId?: string; onError?: () => void }) {
+  const { src, className, uiId, onError } = props
   const video = useRef<HTMLVideoElement>(null)
   const near = useNear(video)
   const rested = useRested(video)
@@ -136,23 +151,31 @@ export function LoopClip(props: {
   }, [playing, src])
 
   const show = () => setStandsOn(src)
+  const stands = standsOn === src
+  // A clip takes a moment to load. Whoever comes back to a page sees at once what stood there.
+  const before = useMemo(() => stood.get(src), [src])
   return (
-    <video
-      ref={video}
-      src={near ? ryAddress(src) : undefined}
-      muted
-      loop
-      playsInline
-      preload="auto"
-      disablePictureInPicture
-      data-ui-id={uiId}
-      className={cn('transition-opacity duration-150', standsOn !== src && 'opacity-0', className)}
-      style={style}
-      onLoadedMetadata={({ currentTarget }) => (Number.isFinite(currentTarget.duration) ? stand() : show())}
-      onSeeked={show}
-      onPlaying={show}
-      onError={near ? onError : undefined}
-    />
+    <span className={cn('relative block', className)}>
+      {before && !stands && <canvas ref={canvas => drawOn(canvas, before)} aria-hidden className={FILL} />}
+      <video
+        ref={video}
+        src={near ? ryAddress(src) : undefined}
+        muted
+        loop
+        playsInline
+        preload="auto"
+        disablePictureInPicture
+        data-ui-id={uiId}
+        className={cn(FILL, !before && 'transition-opacity duration-150', !stands && 'opacity-0')}
+        onLoadedMetadata={({ currentTarget }) => (Number.isFinite(currentTarget.duration) ? stand() : show())}
+        onSeeked={({ currentTarget }) => {
+          show()
+          if (!playing) void rememberStill(src, currentTarget)
+        }}
+        onPlaying={show}
+        onError={near ? onError : undefined}
+      />
+    </span>
   )
 }
 
@@ -188,21 +211,19 @@ function NearPreview(props: PreviewSources & { ratio: number; box: ElementRef })
   const [drawn, setDrawn] = useState(false)
   if (drawn && !rested) setDrawn(false)
   const drop = (address: string) => setFailed(now => new Set([...now, address]))
-  const fill = 'absolute inset-0 size-full object-contain'
 
   const clip = url && !failed.has(url) ? url : null
   const picture = still && !failed.has(still) ? still : null
   return (
     <>
-      {clip && <LoopClip src={clip} className={fill} onError={() => drop(clip)} />}
+      {clip && <LoopClip src={clip} className="absolute inset-0" onError={() => drop(clip)} />}
       {!clip && picture && (
         <img
           src={ryAddress(picture)}
           alt=""
-          loading="lazy"
           decoding="async"
           draggable={false}
-          className={cn(fill, drawn && live && 'invisible')}
+          className={cn(FILL, drawn && live && 'invisible')}
           onError={() => drop(picture)}
         />
       )}
@@ -270,7 +291,7 @@ export function SmallPreview(props: { url: string | null; still: string | null; 
           alt=""
           decoding="async"
           draggable={false}
-          className="absolute inset-0 size-full object-contain"
+          className={FILL}
           onError={() => setFailed(true)}
         />
       )}

@@ -16,10 +16,7 @@ export function ElementThumb(props: { library: LibraryEntry[]; id: string | null
   if (effect?.clip)
     return (
       <span className={cn(box, 'bg-black')}>
-        <LoopClip
-          src={previewUrl(effect.pack, effect.index, effect.hash)}
-          className="size-full object-contain"
-        />
+        <LoopClip src={previewUrl(effect.pack, effect.index, effect.hash)} className="size-full" />
       </span>
     )
   if (image) return <img src={ryAddress(image)} alt="" loading="lazy" className={cn(box, 'object-cover')} />

@@ -58,12 +58,7 @@ export const StylePicture = memo(function StylePicture(props: {
         />
       )}
       {shown && shown === clip && (
-        <LoopClip
-          src={shown}
-          uiId={`style-library-${style.id}`}
-          className="size-full object-contain"
-          onError={drop}
-        />
+        <LoopClip src={shown} uiId={`style-library-${style.id}`} className="size-full" onError={drop} />
       )}
       {shown && shown === still && (
         <img
