@@ -1,10 +1,11 @@
 // The effect library in the running application: folders change under it, and what was asked for is done to its end.
 
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { placeDemoEffects } from '../tools/demoEffects'
 import { withSignedInApp } from '../tools/signedIn'
+import { placeClaude } from './placeClaude'
 
 type Listed = { name: string; build: { state: string; errors: string[] }; version: string; id: string }
 const list = `lumaquill.galleryEffects('en')`
@@ -24,6 +25,24 @@ test('an effect put into the folder is built, and again when it is edited', () =
     await page.waitFor(builtAs(built.version), 'the effect in its new colour')
     expect(readFileSync(join(folder, 'live', 'live.js'), 'utf8')).toContain('#FFEE00')
   }))
+
+test('an effect without keywords gets them from the AI of the own computer', () =>
+  withSignedInApp(
+    async ({ page, userDataDir }) => {
+      placeClaude(userDataDir)
+      const [folder = '', ...others] = placeDemoEffects(
+        await page.evaluate<string, []>('lumaquill.projectsRoot()'),
+      )
+      for (const other of others) rmSync(other, { recursive: true })
+      const file = join(folder, 'effect.json')
+      const { lumaquill, id, origin } = JSON.parse(readFileSync(file, 'utf8'))
+      writeFileSync(file, JSON.stringify({ lumaquill, id, origin }))
+      await page.click('hub-mine')
+      await page.waitFor(`/bounce\\s*1/.test(document.body.innerText)`, 'the keyword to search by')
+      expect(page.errors).toEqual([])
+    },
+    { member: 'ada' },
+  ))
 
 test('effects removed while the window closes are gone, every one', () =>
   withSignedInApp(async ({ page, close }) => {

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { DrivenApp } from '../tools/drive'
 import { withSignedInApp } from '../tools/signedIn'
+import { placeClaude } from './placeClaude'
 
 /** A title that comes and goes. */
 function drawVideo(file: string) {
@@ -52,9 +53,7 @@ test('the AI of the own computer answers the chat and makes effects once it is s
   withSignedInApp(
     async app => {
       const { page } = app
-      const programs = join(app.userDataDir, '../../.local/bin')
-      mkdirSync(programs, { recursive: true })
-      symlinkSync(resolve('tests/standInClaude.mjs'), join(programs, 'claude'))
+      placeClaude(app.userDataDir)
       await page.click('hub-settings')
       await page.click('settings-local-ai')
       await page.click('settings-local-ai')

@@ -4,6 +4,7 @@
 
 import { readFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
+import { text as readAll } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const args = process.argv.slice(2)
@@ -65,6 +66,19 @@ async function callTool(id, name, input) {
   const { result } = await answer.json()
   const text = result.content.map(block => block.text ?? `(${block.mimeType})`).join('|')
   return `${result.isError ? 'failed: ' : ''}${text}`
+}
+
+// Asked about the files of a folder, it prints nothing but its answer.
+if (optionOf('--output-format') === 'json') {
+  const asked = await readAll(process.stdin)
+  const { name } = JSON.parse(readFileSync('template.json', 'utf8'))
+  const tags = asked.includes('tagsEn') ? ['标题', '弹跳'] : []
+  const answer = { tags, tagsEn: ['title', 'bounce'], names: { zh: `${name}特效` }, kind: 'flower' }
+  print({
+    ...{ type: 'result', is_error: false, result: `What I see: ${JSON.stringify(answer)}` },
+    modelUsage: { 'stand-in': { inputTokens: 3, outputTokens: 5 } },
+  })
+  process.exit()
 }
 
 // Without tools of ours it works by itself, in a folder of its own.

@@ -19,6 +19,7 @@ import { createStage } from './drawing/stage'
 import { createStills } from './drawing/stills'
 import { createBuilds } from './library/builds'
 import { createBusyMarks } from './library/busyMarks'
+import { createDescribing, type DescribingAi } from './library/describeEffects'
 import { createEarlierLibrary } from './library/earlierLibrary'
 import { LIVE_SOURCE } from './library/effectFiles'
 import { createEffectIndex } from './library/effectIndex'
@@ -45,6 +46,8 @@ export type EffectsDeps = {
   member: () => string | null
   /** An empty list says that something changed which has no id any more. */
   onEffectsChanged: (ids: string[]) => void
+  /** Without it effects are described by their makers and by the member alone. */
+  ai?: DescribingAi
 }
 
 const NO_EFFECT = { ok: false, errors: ['no such effect'] }
@@ -94,6 +97,14 @@ export function createEffects(deps: EffectsDeps) {
     builds,
     stillsOf: stills.stillsOf,
     folderOf: projects.folderOf,
+  })
+  const { scheduleDescribe } = createDescribing({
+    ai: deps.ai,
+    callServer: server.callServer,
+    readTexts,
+    find,
+    isDrawn: stills.isDrawn,
+    language: () => language,
   })
   const list = createEffectListSending({ callServer: server.callServer, member })
   const gallery = createGalleryResponse({ find, servedScript })
@@ -164,7 +175,10 @@ export function createEffects(deps: EffectsDeps) {
       const need = builds.buildNeeded(effect, look)
       const view = viewOf(effect, look, need)
       if (need?.needed) builds.remindBuild(effect)
-      else if (view.build.state !== 'building') stills.scheduleStills(effect, look)
+      else if (view.build.state !== 'building') {
+        stills.scheduleStills(effect, look)
+        scheduleDescribe(effect, view, look)
+      }
       if (isListed(view)) listed.push(listEntry(view, readTexts(effect.dir), look))
       return view
     })

@@ -32,7 +32,10 @@ export function testLibrary(
   let trashCount = 0
 
   const { openOffscreen = noBrowser, ...server } = more
-  const start = ({ rootReady = (): boolean => true } = {}) => {
+  const start = ({
+    rootReady = () => true,
+    ai,
+  }: { rootReady?: () => boolean } & Pick<EffectsDeps, 'ai'> = {}) => {
     const effects = createEffects({
       appDir: repoDir,
       userDataDir: join(home, 'data'),
@@ -60,6 +63,7 @@ export function testLibrary(
       },
       member: () => 'm_mei',
       onEffectsChanged: ids => void pushed.push(ids),
+      ai,
     })
     effects.startEffects()
     onTestFinished(() => effects.close())

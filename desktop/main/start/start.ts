@@ -56,14 +56,14 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
 
   const jobs = startJobs(services)
   const projects = startProjects(services, jobs)
-  const effects = startEffects(services, projects)
+  const localAi = startLocalAi(services)
+  const effects = startEffects(services, projects, localAi)
   const media = startMedia(services, projects, effects)
   const versions = startVersions(services, effects, media)
   const runs = startFinderRuns(services, jobs, projects)
   const kit = startKit(services, projects, effects)
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
-  const localAi = startLocalAi(services)
   const agent = startAgent(
     services,
     jobs,

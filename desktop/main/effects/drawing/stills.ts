@@ -56,10 +56,12 @@ export function createStills(deps: {
 
   const stillsIn = fileMemo(file => readStills(dirname(dirname(file))))
 
+  const isDrawn = ({ dir }: Effect, look: FolderLook) => stillsIn(join(dir, STILLS))?.key === keyOf(look)
+
   function scheduleStills(effect: Effect, look: FolderLook = lookAt(effect.dir)) {
     const { dir } = effect
     const key = keyOf(look)
-    if (tried.get(dir) === key || stillsIn(join(dir, STILLS))?.key === key) return
+    if (tried.get(dir) === key || isDrawn(effect, look)) return
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
     line
@@ -151,6 +153,7 @@ export function createStills(deps: {
 
   return {
     scheduleStills,
+    isDrawn,
     /** The member looks at the effect: of all that wait, its stills come first. */
     seekStills: ({ dir }: Effect) => line.seek(dir),
     stillsOf,

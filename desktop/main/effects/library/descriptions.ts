@@ -34,12 +34,13 @@ export function writeDescription(
     before?: EffectInfo
   },
 ): boolean {
-  const words = keywordsFrom(basename(dir), lastJson(answer), suffix)
+  const name = basename(dir)
+  const words = keywordsFrom(name, lastJson(answer), suffix)
   if (!words) return false
   const { keywords = [], tags = [], description = '', i18n = {} } = before
   const replaced = new Set([...keywords, ...tags, description].flatMap(text => [text, canonical(text)]))
   const isKept = (text: string) =>
-    text.length <= MAX_KEPT_NAME && !replaced.has(text) && !replaced.has(canonical(text))
+    text === name || (text.length <= MAX_KEPT_NAME && !replaced.has(text) && !replaced.has(canonical(text)))
   const shownIn = (language: (typeof LANGS)[number]) => ({
     ...words.i18n[language],
     ...Object.fromEntries(Object.entries(i18n[language] ?? {}).filter(([text]) => isKept(text))),
