@@ -20,9 +20,10 @@ export function controlRoutes(parts: ServerParts): Routes {
     },
     'clear-faults': () => faults.clear(),
     calls: () => ({ calls: faults.calls() }),
-    /** {workMs?, minimumVersion?: "2.0.0" or null} */
+    /** {workMs?, minimumVersion?: "2.0.0" or null, releasesDir?: where `tools/release.ts` put a release} */
     settings: body => {
       if (isNumber(body.workMs)) settings.workMs = body.workMs
+      if (body.releasesDir) settings.releasesDir = asString(body.releasesDir)
       if ('minimumVersion' in body) settings.minimumVersion = asString(body.minimumVersion) || null
     },
     /** {account, how: "elsewhere" | "ended"}: the account's session ends, as by another computer or a new password */

@@ -15,7 +15,7 @@ import { createWorks } from './work'
 export type ServerParts = ReturnType<typeof createParts>
 
 export function createParts(dataDir: string, { workMs }: { workMs: number }) {
-  const settings = createSettings({ workMs })
+  const settings = createSettings({ workMs, releasesDir: join(dataDir, 'releases') })
   const rising = openRising(join(dataDir, 'rising.json'))
   const credits = createCredits(dataDir, rising)
   const works = createWorks({ dataDir, credits, rising, settings })

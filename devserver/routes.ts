@@ -14,9 +14,10 @@ import type { Faults } from './faults'
 const maxJsonBytes = 256 * 1024 * 1024
 const maxRawBytes = 2 * 1024 * 1024 * 1024
 const paramPattern = /^[\w-]{1,80}$/
+const fileParamPattern = /^\w[\w.-]{0,80}$/
 
 export type Visit = {
-  /** The named parts of the path: letters, digits, "_" and "-" only, so that they may name files. */
+  /** The named parts of the path: letters, digits, "_" and "-" only, so that they may name files. `:file` takes dots. */
   params: Record<string, string>
   query: URLSearchParams
   headers: IncomingMessage['headers']
@@ -112,7 +113,7 @@ export function createFrame(tables: Routes[], { signedIn, faults }: FrameParts) 
       const fits = route.parts.every((part, index) => {
         if (!part.startsWith(':')) return part === parts[index]
         params[part.slice(1)] = parts[index]!
-        return paramPattern.test(parts[index]!)
+        return (part === ':file' ? fileParamPattern : paramPattern).test(parts[index]!)
       })
       if (fits) return { route, params }
     }

@@ -1,13 +1,16 @@
 // How this server behaves as a whole. Tests change it through the control path.
 
+import { isOlder } from '../shared/versions'
 import { Refusal } from './routes'
 
 export type Settings = ReturnType<typeof createSettings>
 
-export function createSettings(first: { workMs: number }) {
+export function createSettings(first: { workMs: number; releasesDir: string }) {
   const settings = {
     /** AI work takes about so long, that it can be seen and stopped. */
     workMs: first.workMs,
+    /** The releases of the application that are offered. */
+    releasesDir: first.releasesDir,
     minimumVersion: null as string | null,
 
     /** The version that an application must be brought to before it may use AI work. */
@@ -21,11 +24,4 @@ export function createSettings(first: { workMs: number }) {
     },
   }
   return settings
-}
-
-export function isOlder(version: string, than: string): boolean {
-  const numbers = (text: string) => text.split('.').map(part => Number.parseInt(part, 10) || 0)
-  const [mine, other] = [numbers(version), numbers(than)]
-  const place = other.findIndex((part, index) => part !== (mine[index] ?? 0))
-  return place >= 0 && (mine[place] ?? 0) < other[place]!
 }

@@ -12,6 +12,7 @@ import { controlRoutes } from './control'
 import { dabcastRoutes } from './dabcast'
 import { pageRoutes } from './pages'
 import { createParts } from './parts'
+import { releaseRoutes } from './releases'
 import { reportRoutes } from './reports'
 import { createFrame } from './routes'
 
@@ -42,6 +43,7 @@ export async function startDevserver({ port, dataDir, workMs = 2000 }: Devserver
       reportRoutes(parts),
       aiChoiceRoutes,
       pageRoutes(parts),
+      releaseRoutes(parts),
       controlRoutes(parts),
     ],
     { signedIn: parts.accounts.signedIn, faults: parts.faults },

@@ -73,10 +73,13 @@ export async function startApp(options: {
   args?: string[]
   /** The core's built entry. */
   entry?: string
+  /** The entry belongs to an installed copy. */
+  packaged?: boolean
   /** Offers the tutorial, as to every new member. */
   greets?: boolean
 }): Promise<DrivenApp> {
-  const { home, env, args = [], entry = join(buildDir, 'core/main.js') } = options
+  const { home, env, args = [], packaged = false } = options
+  const { entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
   const environment = { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
   const core = spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
@@ -94,7 +97,7 @@ export async function startApp(options: {
     ended = true
   })
 
-  const app = { name: 'Lumaquill', packaged: false }
+  const app = { name: 'Lumaquill', packaged }
   const userDataDir = userDataDirOf(app, appDataDir(SYSTEM, environment, home), environment)
   const isOurs = () => readRunning(userDataDir)?.pid === core.pid
   await until(

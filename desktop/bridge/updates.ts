@@ -26,7 +26,7 @@ export const updateCalls = {
   updateStatus: call<() => OnlineUpdateStatus>(),
   installUpdate: call<() => void>(),
   checkUpdate: call<() => UpdateCheckResult>(),
-  openUpdateDownload: call<(version: string) => void>(),
+  openUpdateDownload: call<() => void>(),
   sourceUpdateStatus: call<() => SelfBuildState>(),
   runSourceUpdate: call<() => void>(),
 }

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -15,6 +16,7 @@ import { createDriver } from './driver'
 import { claimInstance, leaveInstance, type Running } from './instance'
 import { createListeners } from './listeners'
 import { createOutside } from './outside'
+import { createOwnCopy } from './ownCopy'
 import { createQuitting } from './quitting'
 import { createSecrets } from './secrets'
 import type { RyHandler, Shell, ShellWindow } from './shell'
@@ -68,6 +70,10 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       await running.offscreen.close()
       leaveInstance(running.userDataDir, running.instance)
       running.loopback.close()
+    },
+    startAgain() {
+      const again = [...process.execArgv, ...process.argv.slice(1)]
+      spawn(process.execPath, again, { detached: true, stdio: 'inherit' }).unref()
     },
   })
 
@@ -167,6 +173,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       onAllWindowsClosed: allClosed.add,
       onQuit: quitting.onQuit,
       quit: quitting.quit,
+      restart: quitting.restart,
     },
 
     windows: {
@@ -195,6 +202,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       reveal: outside.reveal,
     },
     secrets: createSecrets(() => secretKey),
+    copy: createOwnCopy(packaged ? system.copies : null),
 
     openOffscreen: page => run().offscreen.open(page),
     startWorker: worker => startWorker(builtDir, worker),

@@ -7,13 +7,16 @@ export function createQuitting(steps: {
   closeWindows: () => Promise<void>
   callsSettled: () => Promise<void>
   release: () => Promise<void>
+  startAgain: () => void
 }) {
   const hooks = new Set<() => void | Promise<void>>()
   let ending: Promise<void> | null = null
+  let isRestart = false
 
   async function end() {
     // Pages save when they are closed, so their windows go while the core still answers.
     for (const step of [steps.closeWindows, steps.callsSettled, ...hooks, steps.release]) await attempt(step)
+    if (isRestart) await attempt(steps.startAgain)
     process.exit()
   }
 
@@ -30,6 +33,10 @@ export function createQuitting(steps: {
 
   return {
     quit,
+    restart() {
+      isRestart = true
+      return quit()
+    },
     isEnding: () => ending !== null,
     onQuit(hook: () => void | Promise<void>) {
       hooks.add(hook)

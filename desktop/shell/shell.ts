@@ -20,6 +20,7 @@ export type Shell = {
   dialogs: Dialogs
   files: FileDoor
   secrets: Secrets
+  copy: OwnCopy
 
   openOffscreen(options: OffscreenOptions): Promise<OffscreenPage>
   startWorker(options: WorkerOptions): Worker
@@ -46,6 +47,20 @@ export type LifeCycle = {
   /** Hooks run one after another before the process ends, bridge calls that were accepted are waited for. */
   onQuit(hook: () => void | Promise<void>): () => void
   quit(): Promise<void>
+  /** Ends the application and starts it again, as the copy that is installed then. */
+  restart(): Promise<void>
+}
+
+/** The installed copy that runs, and the one that is to follow it. */
+export type OwnCopy = {
+  /** False where another copy can only be installed by hand. */
+  canBeReplaced(): boolean
+  /** Whether the maker signed this copy, as far as the system knows such signatures. */
+  isSigned(): Promise<boolean>
+  /** `fill` puts the next copy into an empty folder. It counts once that is done and the system finds it whole. */
+  prepare(fill: (dir: string) => Promise<void>): Promise<void>
+  /** Installs what was prepared, whole or not at all. The running copy works on until it ends. */
+  replace(): Promise<void>
 }
 
 export type WindowOptions = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { appKind, serverAddress, shortVersion, userDataDir } from './appKind'
+import { appKind, serverAddress, userDataDir } from './appKind'
 
 const source = { name: 'Lumaquill', packaged: false }
 
@@ -21,9 +21,3 @@ test('which copy runs, and its server', () => {
   expect(serverAddress(source, { LUMAQUILL_SERVER: 'http://there:1//' })).toBe('http://there:1')
   expect(serverAddress(source, { LUMAQUILL_SERVER: '' })).toBe('http://127.0.0.1:8800')
 })
-
-test.each([
-  ['2.3.0', '2.3'],
-  ['2.3.1', '2.3.1'],
-  ['2.3.0-beta', '2.3.0-beta'],
-])('version %s is shown as %s', (version, shown) => expect(shortVersion(version)).toBe(shown))

@@ -1,13 +1,13 @@
 // The start of the core, in its order: one line for each feature. Every call of the bridge is answered before the
 // window opens, so that the page may use all of them from its first script on.
 
+import type { CallName, Handlers } from '../../bridge/contract'
 import type { Shell, WindowOptions } from '../../shell/shell'
 import { resolveLang } from '../account/preferences'
 import { appKind, LINK_SCHEMES, serverAddress, userDataDir } from '../base/appKind'
 import { report } from '../base/report'
 import { effectHandlers } from '../effects/effectHandlers'
 import { exportHandlers } from '../jobs/exportHandlers'
-import { answerCalls } from './answerCalls'
 import { openMainWindow } from './mainWindow'
 import { type Mockup, startMockup } from './mockup'
 import { createRyScheme } from './ryScheme'
@@ -25,8 +25,8 @@ import { startLocalAi } from './startLocalAi'
 import { startMedia } from './startMedia'
 import { startPictures } from './startPictures'
 import { projectAnswers, projectSources, startProjects } from './startProjects'
+import { startUpdates } from './startUpdates'
 import { startVersions } from './startVersions'
-import { updateHandlers } from './updateHandlers'
 import { windowHandlers } from './windowHandlers'
 
 export type StartOptions = {
@@ -34,9 +34,11 @@ export type StartOptions = {
   args: string[]
   page: WindowOptions['page']
   mockup: Mockup | null
+  /** What newer releases are signed with; only a released copy has it. */
+  releaseKey?: string
 }
 
-export async function start(shell: Shell, { env, args, page, mockup }: StartOptions) {
+export async function start(shell: Shell, { env, args, page, mockup, releaseKey }: StartOptions) {
   const kind = appKind(shell.app)
   const dataDir = userDataDir(shell.app, shell.folder('appData'), env)
   if (!(await shell.lifeCycle.claim(dataDir, args))) {
@@ -77,6 +79,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
   )
   const howto = startHowto(services, projects, effects)
   const admin = startAdmin(services, projects)
+  const updates = startUpdates(services, env, releaseKey)
 
   shell.scheme.serve(
     createRyScheme({
@@ -89,7 +92,7 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
       ...projectSources(projects),
     }),
   )
-  answerCalls(shell.bridge, {
+  const handlers: Handlers = {
     ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
     ...projectAnswers(services, projects),
     ...exportHandlers(jobs.queue, projects.videoPathOf),
@@ -101,8 +104,9 @@ export async function start(shell: Shell, { env, args, page, mockup }: StartOpti
     ...localAi.handlers,
     ...howto.handlers,
     ...admin.handlers,
-    ...updateHandlers(services, env),
-  })
+    ...updates.handlers,
+  }
+  for (const [name, handler] of Object.entries(handlers)) shell.bridge.answer(name as CallName, handler)
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
     lang: () => resolveLang(services.preferences.current().lang, shell.languages()),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
+import { shortVersion } from '../../../shared/versions'
 import type { Handlers } from '../../bridge/contract'
 import { pagePrefs } from '../account/preferences'
-import { shortVersion } from '../base/appKind'
 import { enOrZh } from '../base/pageArguments'
 import { pageApiPath } from './pageApiPath'
 import type { Services } from './services'

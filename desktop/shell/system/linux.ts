@@ -10,11 +10,14 @@ import { onPath } from '../chromium/findBrowser'
 import { KEY_BYTES } from '../secrets'
 import type { OpenDialog } from '../shell'
 import { secretInKeyring } from './keyring'
+import { linuxCopies } from './linuxCopies'
 import { linuxTrash } from './linuxTrash'
 import { launch, runProgram } from './runProgram'
 import type { System } from './system'
 
 export const linux: System = {
+  copies: linuxCopies,
+
   folder(name, appName) {
     switch (name) {
       case 'home':

@@ -3,10 +3,13 @@ import { randomBytes } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { appDataDir } from '../../../shared/node/platform'
-import { launch, runProgram } from './runProgram'
+import { macCopies } from './macCopies'
+import { launch, runMacScript } from './runProgram'
 import type { System } from './system'
 
 export const mac: System = {
+  copies: macCopies,
+
   folder(name, appName) {
     const library = join(homedir(), 'Library')
     return {
@@ -26,7 +29,7 @@ export const mac: System = {
 
   // The file manager would need the member's permission to be told; the file service itself does not.
   async trash(path) {
-    const { code, complaint } = await script(TRASH, path)
+    const { code, complaint } = await runMacScript(TRASH, path)
     if (code !== 0) throw new Error(`${path} could not be moved to the trash: ${complaint.trim()}`)
   },
   open: target => launch('/usr/bin/open', [target]),
@@ -40,7 +43,7 @@ export const mac: System = {
       extensions: (filters ?? []).flatMap(filter => filter.extensions),
       startDir,
     }
-    const { output } = await script(CHOOSE, JSON.stringify(wish))
+    const { output } = await runMacScript(CHOOSE, JSON.stringify(wish))
     return output.trim() ? (JSON.parse(output) as string[]) : []
   },
 
@@ -67,9 +70,6 @@ function ask(program: string, args: string[]): string {
     return ''
   }
 }
-
-const script = (text: string, argument: string) =>
-  runProgram('/usr/bin/osascript', ['-l', 'JavaScript', '-e', text, argument])
 
 const TRASH = `ObjC.import('Foundation')
 function run([path]) {

@@ -14,4 +14,17 @@ export type System = {
   /** A key that only this user on this computer can read. One that was damaged is made anew. */
   secretKey(userDataDir: string): Buffer | Promise<Buffer>
   registerLinkScheme(scheme: string, appName: string, command: string[]): void
+  /** Null where only an installer may replace the application. */
+  copies: Copies | null
+}
+
+/** How the system keeps installed applications. A copy's home is what the member would move or delete to move it. */
+export type Copies = {
+  /** The home of the copy that runs, when another can take its place. */
+  home(): string | null
+  isSigned(home: string): Promise<boolean>
+  /** Where the next copy is put together: on the same disk. */
+  nextHome(home: string): string
+  /** Whoever starts the application meanwhile gets one of the two copies, whole. */
+  replace(home: string, nextHome: string): Promise<void>
 }

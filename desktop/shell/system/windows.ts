@@ -10,6 +10,8 @@ import { launch, runProgram } from './runProgram'
 import type { System } from './system'
 
 export const windows: System = {
+  copies: null,
+
   folder(name, appName) {
     return {
       home: homedir(),
@@ -88,7 +90,9 @@ $ErrorActionPreference = 'Stop'
 $given = [Console]::In.ReadToEnd()
 `
 const powershell = (text: string, given: string) =>
-  runProgram(windowsPowershell(), ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], given)
+  runProgram(windowsPowershell(), ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], {
+    input: given,
+  })
 const encoded = (text: string) => Buffer.from(text, 'utf16le').toString('base64')
 
 function protectedData(how: 'Protect' | 'Unprotect', bytes: Buffer): Buffer {

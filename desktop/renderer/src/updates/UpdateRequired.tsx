@@ -1,12 +1,13 @@
 // The server does AI work only for newer versions: says so, and leads to one.
 import { LoaderCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { shortVersion } from '../../../../shared/versions'
 import { Button } from '../components/ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../components/ui/dialog'
 import { setState, useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
-import { shortVersion, useUpdateStatus } from './useUpdateStatus'
+import { useUpdateStatus } from './useUpdateStatus'
 
 export function UpdateRequired() {
   const least = useStore(state => state.update)
@@ -42,10 +43,7 @@ export function UpdateRequired() {
         : isWaiting
           ? t.looking
           : t.download
-  const press = () =>
-    void (kind === 'ready'
-      ? bridge().installUpdate()
-      : bridge().openUpdateDownload('version' in status ? status.version : least))
+  const press = () => void (kind === 'ready' ? bridge().installUpdate() : bridge().openUpdateDownload())
   return (
     <Dialog open={isOpen} onOpenChange={updateOpen => setState({ updateOpen })}>
       <DialogContent

@@ -32,6 +32,3 @@ export function useUpdateStatus(): OnlineUpdateStatus {
   }, [])
   return status
 }
-
-/** 2.3.0 is called 2.3. */
-export const shortVersion = (version: string) => version.replace(/^(\d+\.\d+)\.0$/, '$1')

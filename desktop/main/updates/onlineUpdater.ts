@@ -1,0 +1,116 @@
+// Brings installed copies newer releases, and keeps what there is to say about them.
+
+import { messageOf } from '../../../shared/narrow'
+import type { Release } from '../../../shared/releases'
+import { isOlder } from '../../../shared/versions'
+import type { OnlineUpdateStatus, UpdateCheckResult } from '../../bridge/updates'
+import type { OwnCopy } from '../../shell/shell'
+import { report } from '../base/report'
+import { NoAnswer, type Releases } from './releases'
+
+const FIRST_CHECK_DELAY_MS = 30_000
+const CHECK_EVERY_MS = 60 * 60 * 1000
+
+export type Updater = {
+  status(): OnlineUpdateStatus
+  checkNow(): Promise<UpdateCheckResult>
+  install(): Promise<void>
+}
+
+export function createOnlineUpdater({
+  version,
+  releases,
+  copy,
+  restart,
+  onChange,
+}: {
+  version: string
+  releases: Releases
+  copy: OwnCopy
+  restart: () => Promise<void>
+  onChange: () => void
+}): Updater & { startChecks(): void } {
+  let status: OnlineUpdateStatus = { kind: 'idle' }
+  let canInstall: Promise<boolean> | null = null
+
+  function set(next: OnlineUpdateStatus) {
+    status = next
+    onChange()
+  }
+
+  async function download(release: Release) {
+    const { version } = release
+    let percent: number | null = null
+    set({ kind: 'downloading', version, percent })
+    try {
+      await copy.prepare(dir =>
+        releases.unpack(release, dir, fraction => {
+          const next = Math.min(100, Math.round(fraction * 100))
+          if (next === percent) return
+          percent = next
+          set({ kind: 'downloading', version, percent })
+        }),
+      )
+      set({ kind: 'ready', version })
+    } catch (error) {
+      fail(version, error)
+    }
+  }
+
+  function fail(version: string, error: unknown) {
+    report('Updating Lumaquill', error)
+    set({ kind: 'failed', version, message: messageOf(error) })
+  }
+
+  async function check(): Promise<UpdateCheckResult> {
+    const release = await releases.newest()
+    const isNews = release !== null && isOlder(version, release.version)
+    if (!isNews) {
+      if (status.kind !== 'idle' && status.kind !== 'ready' && status.kind !== 'downloading')
+        set({ kind: 'idle' })
+      return { kind: 'latest', version }
+    }
+    canInstall ??= copy.isSigned()
+    const isOurs = await canInstall
+    // Another check may have begun the download meanwhile.
+    const isHere =
+      status.kind === 'downloading' || (status.kind === 'ready' && status.version === release.version)
+    if (!isHere) {
+      if (isOurs) void download(release)
+      else set({ kind: 'manual', version: release.version })
+    }
+    return { kind: 'available', version: release.version, canInstall: isOurs }
+  }
+
+  return {
+    status: () => status,
+    async checkNow() {
+      if (status.kind === 'downloading' || status.kind === 'ready') return { kind: 'status', status }
+      try {
+        return await check()
+      } catch (error) {
+        if (error instanceof NoAnswer) return { kind: 'failed', message: '' }
+        report('Looking for a new version', error)
+        return { kind: 'failed', message: messageOf(error) }
+      }
+    },
+    async install() {
+      if (status.kind !== 'ready') return
+      try {
+        await copy.replace()
+      } catch (error) {
+        return fail(status.version, error)
+      }
+      // The answer to the page's call must not wait for the end of the application.
+      setImmediate(() => void restart())
+    },
+    startChecks() {
+      const look = async () => {
+        if (status.kind === 'downloading') return
+        await check().catch(error => error instanceof NoAnswer || report('Looking for a new version', error))
+      }
+      setTimeout(look, FIRST_CHECK_DELAY_MS).unref()
+      setInterval(look, CHECK_EVERY_MS).unref()
+    },
+  }
+}

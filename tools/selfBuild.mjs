@@ -1,0 +1,38 @@
+// Builds a copy of Lumaquill from a commit of this repository, without touching the files that somebody works on here:
+//   node tools/selfBuild.mjs <empty folder> [commit]
+// The copy knows where it came from, and offers to build itself anew when newer commits are here.
+
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const repoDir = dirname(dirname(fileURLToPath(import.meta.url)))
+const [folder, name = 'HEAD'] = process.argv.slice(2)
+if (!folder) {
+  console.error('Usage: node tools/selfBuild.mjs <empty folder> [commit]')
+  process.exit(2)
+}
+
+const run = (dir, program, ...args) => execFileSync(program, args, { cwd: dir, stdio: 'inherit' })
+const head = execFileSync('git', ['rev-parse', '--verify', `${name}^{commit}`], {
+  cwd: repoDir,
+  encoding: 'utf8',
+})
+const commit = head.trim()
+const source = realpathSync(mkdtempSync(join(tmpdir(), 'lumaquill-source-')))
+try {
+  const archive = join(source, 'source.tar')
+  run(repoDir, 'git', 'archive', '--output', archive, commit)
+  run(source, 'tar', '-xf', archive)
+  rmSync(archive)
+  const packages = dir => readFileSync(join(dir, 'package-lock.json'), 'utf8')
+  // The commit's own tools install what it needs when that differs from what is here.
+  if (packages(source) === packages(repoDir))
+    symlinkSync(join(repoDir, 'node_modules'), join(source, 'node_modules'), 'junction')
+  run(source, process.execPath, 'tools/setup.mjs')
+  run(source, process.execPath, '--import', 'tsx', 'tools/installSource.ts', resolve(folder), repoDir, commit)
+} finally {
+  rmSync(source, { recursive: true, force: true })
+}
