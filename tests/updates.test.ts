@@ -27,7 +27,7 @@ test('a newer version is downloaded, checked, put in place and started', () =>
     const app = await startApp({
       home,
       entry: join(copy, 'current/.build/core/main.js'),
-      packaged: true,
+      installedAs: 'Lumaquill',
       env: { LUMAQUILL_SERVER: server.address },
     })
     const version = 'window.lumaquill.prefs().then(({ version }) => version)'

@@ -73,12 +73,12 @@ export async function startApp(options: {
   args?: string[]
   /** The core's built entry. */
   entry?: string
-  /** The entry belongs to an installed copy. */
-  packaged?: boolean
+  /** The entry belongs to an installed copy of this name. */
+  installedAs?: string
   /** Offers the tutorial, as to every new member. */
   greets?: boolean
 }): Promise<DrivenApp> {
-  const { home, env, args = [], packaged = false } = options
+  const { home, env, args = [], installedAs } = options
   const { entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
   const environment = { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
@@ -97,7 +97,7 @@ export async function startApp(options: {
     ended = true
   })
 
-  const app = { name: 'Lumaquill', packaged }
+  const app = { name: installedAs ?? 'Lumaquill', packaged: installedAs !== undefined }
   const userDataDir = userDataDirOf(app, appDataDir(SYSTEM, environment, home), environment)
   const isOurs = () => readRunning(userDataDir)?.pid === core.pid
   await until(
