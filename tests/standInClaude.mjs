@@ -95,7 +95,7 @@ for await (const line of createInterface({ input: process.stdin })) {
   const project = /^Make the effect .* of the project "(.+?)" in/m.exec(text)?.[1]
   const plan = effect
     ? making(effect, project, JSON.parse(/in seconds: (\[.*\])/.exec(text)[1]))
-    : JSON.parse(/plan:(\[.*\])/s.exec(text)?.[1] ?? '[{"say":"Hello."}]')
+    : JSON.parse(/^\[.*\]/s.exec(text.split('plan:').at(-1))?.[0] ?? '[{"say":"Hello."}]')
   let heard = ''
   while (plan.length > 0) {
     const step = plan.shift()

@@ -64,7 +64,12 @@ export const Effect = ({ cue }: { cue: Cue }) => (
   },
 ]
 
-const hub = JSON.parse(/in the folder ("([^"\\]|\\.)+")/.exec(words)?.[1] ?? 'null')
+const talk = readFileSync('words.jsonl', 'utf8')
+  .trim()
+  .split('\n')
+  .map(line => JSON.parse(line))
+const begin = talk.find(said => said.session === session).words
+const hub = JSON.parse(/in the folder ("([^"\\]|\\.)+")/.exec(begin)?.[1] ?? 'null')
 const plan = JSON.parse(
   /plan:(\[.*\])/s.exec(words)?.[1] ?? (hub ? JSON.stringify(badge(hub)) : '[{"say": "Done."}]'),
 )
@@ -90,7 +95,7 @@ for (const step of plan) {
       result = { content: `Exit code ${status}\n${stdout}`, is_error: true }
     }
     print({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: id, ...result }] } })
-    await wait(step.restMs ?? 0)
+    await wait(Number(process.env.STAND_IN_REST_MS ?? 0)) // to look at it while it works
   }
 }
 print({ type: 'result', is_error: false, result: answer, session_id: session })
