@@ -38,6 +38,10 @@ const awayMs = 70_000
 /** Its answer to a failed round may still be on the way for so long. */
 const lostMs = 45_000
 
+/** The conversation ended with the application, or at least nobody there knows of it. */
+const isLost = ({ session, asked, handedOutMs }: Job, have: string[]) =>
+  !have.includes(session) && (handedOutMs === null ? asked.first !== true : Date.now() - handedOutMs > lostMs)
+
 export type LocalAi = ReturnType<typeof createLocalAi>
 
 export function createLocalAi({
@@ -98,11 +102,9 @@ export function createLocalAi({
     for (;;) {
       computer.askedMs = Date.now()
       if (call.gone.aborted) return {}
-      for (const { session, handedOutMs, reject } of computer.jobs.values()) {
-        const isLost = handedOutMs !== null && Date.now() - handedOutMs > lostMs && !have.includes(session)
-        if (isLost) reject(new RunFailure('local-ai', 'the conversation is no longer on the computer'))
-      }
-      const jobs = [...computer.jobs.values()].filter(({ handedOutMs }) => handedOutMs === null)
+      const lost = [...computer.jobs.values()].filter(job => isLost(job, have))
+      for (const { reject } of lost) reject(new RunFailure('mac-gone'))
+      const jobs = [...computer.jobs.values()].filter(job => job.handedOutMs === null && !lost.includes(job))
       const isAnyOver = have.some(session => !computer.live.has(session))
       if (jobs.length > 0 || isAnyOver || Date.now() >= untilMs) {
         for (const job of jobs) job.handedOutMs = Date.now()
