@@ -10,11 +10,10 @@ import { lineOf } from '../claudeLines'
 import { createClaudeLog } from '../claudeLog'
 import type { CliCalls } from '../cliCalls'
 import { startProgram } from '../startProgram'
+import type { Brief } from './briefClaude'
 import { type HubProject, isWritten, MAKE_LOG, readDraft, writeDraft } from './hubProject'
 import { createMakeSteps, withoutKeywords } from './makeSteps'
 
-/** What the hub's script measured in the video. */
-export type Brief = { text: string; images: string[] }
 export type Told = {
   words: string
   /** The conversation to go on with. */

@@ -1,38 +1,28 @@
 // Lets Claude Code make the effect of a found style on this computer, in the developers' workspace. The server only
 // says what to tell it.
 
-import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { effectLink } from '../../../../shared/effectFormat'
-import { asString, isRecord } from '../../../../shared/narrow'
+import { asString } from '../../../../shared/narrow'
 import type { NamesLanguage } from '../../../bridge/account'
 import type { Span } from '../../../bridge/found'
 import { makeProgress } from '../../agent/makeProgress'
 import { type MakeTarget, makeTarget, type TargetDeps } from '../../agent/makeTarget'
 import { CANCELLED } from '../../base/cancelling'
-import { readJson } from '../../base/jsonFiles'
-import { aiPickOf, textsOf } from '../../base/pageArguments'
+import { aiPickOf } from '../../base/pageArguments'
 import { orReport } from '../../base/report'
 import type { CallServer } from '../../base/serverCall'
 import { slots } from '../../base/turns'
-import { TEMPLATE } from '../../effects/library/effectFiles'
 import type { RunnerAnswer, RunnerContext } from '../../jobs/exportQueue'
 import { linkStyle } from '../../projects/resultStyles'
 import { claudeCommand, claudeEnv } from '../claudeCode'
 import { createCliCalls } from '../cliCalls'
 import type { CliRuns } from '../cliRuns'
-import { type Brief, claudeTurn, type Told } from './claudeTurn'
-import {
-  type HubProject,
-  hubProjectFor,
-  isWritten,
-  MAKE_LOG,
-  readDraft,
-  videoIn,
-  writeDraft,
-} from './hubProject'
+import { askWords, type Brief, type MakeWords, studyVideo, type ToMake } from './briefClaude'
+import { claudeTurn, type Told } from './claudeTurn'
+import { type HubProject, hubProjectFor, MAKE_LOG, readDraft, videoIn, writeDraft } from './hubProject'
 import { type PublishDeps, publishMake } from './publishMake'
-import { createHubScript, findWorkspace, type HubScript } from './workspace'
+import { createHubScript, findWorkspace } from './workspace'
 
 export type LocalMakeDeps = TargetDeps &
   PublishDeps & {
@@ -51,7 +41,6 @@ export type LocalMakeContext = Pick<
   RunnerContext,
   'signal' | 'step' | 'progress' | 'made' | 'span' | 'taskId' | 'taskPart'
 >
-type MakeWords = { request: string; goOn: string; check: string }
 
 const MODEL = 'claude-opus-5-5'
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max']
@@ -97,104 +86,89 @@ export function createLocalMake(deps: LocalMakeDeps) {
   }
 
   async function makeOne({ id, target, hub, place, program, ai, context }: Make): Promise<RunnerAnswer> {
-    const { style, spans, projectDir } = target
+    const { title, id: style } = target.style
     const { signal, span, taskId: task, taskPart: part } = context
+    context.step('look')
     const env = claudeEnv(program, ENV)
     const runHub = createHubScript(place, env)
-    const video = await videoIn(hub, target.video)
-    context.step('look')
-
-    const studied = () => study(hub, runHub, { video, title: style.title, spans }, signal)
-    async function wordsFor(brief: Brief | null): Promise<MakeWords | null> {
-      const { status, json } = await deps.call('POST', '/api/local-ai/make-words', {
-        ...{
-          root: place,
-          hub: hub.path,
-          video: basename(video),
-          title: style.title,
-          names: deps.names(),
-          spans,
-        },
-        ...{ written: isWritten(hub), brief: brief !== null },
-      })
-      const [request, goOn, check] = [json.request, json.goOn, json.check].map(asString)
-      return status === 200 && request && goOn && check ? { request, goOn, check } : null
-    }
+    const toMake: ToMake = { hub, video: await videoIn(hub, target.video), title, spans: target.spans }
+    const study = () => studyVideo(toMake, runHub, signal)
+    const wordsFor = (brief: Brief | null) =>
+      askWords(deps.call, toMake, { root: place, names: deps.names(), brief: brief !== null })
 
     const { session } = readDraft(hub)
-    let brief = session ? null : await studied()
+    const brief = session ? null : await study()
     if (signal.aborted) return failed(CANCELLED)
-    let words = await wordsFor(brief)
+    const words = await wordsFor(brief)
     if (!words) return failed(`The ${NO_WORDS} (it cannot be reached, or is older than this app)`)
-    const first = session ? words.goOn : words.request
-    span.log(`${ai.model} ${ai.effort}, ${hub.path}\n${first}`)
+    const first: Told = { words: session ? words.goOn : words.request, session, brief }
+    span.log(`${ai.model} ${ai.effort}, ${hub.path}\n${first.words}`)
 
     const calls = createCliCalls({ workspace: place })
-    const run = deps.runs.start({
-      ...{ kind: 'make', title: style.title, project: id, task, part, effort: ai.effort },
-    })
+    const run = deps.runs.start({ kind: 'make', title, project: id, task, part, effort: ai.effort })
     /** One at a time: what is published last is what was made last. */
     const alone = slots(1)
     const publish = (isFinal: boolean) =>
       alone(async () => {
-        const made = await publishMake(deps, hub, {
-          title: style.title,
-          project: id,
-          style: style.id,
-          isFinal,
-        })
+        const made = await publishMake(deps, hub, { title, project: id, style, isFinal })
         if (made) context.made(made.id, made.dir)
         return made
       })
-    const turn = (told: Told) =>
+    const turn = (told: Told, { goOn }: MakeWords) =>
       claudeTurn(
         {
-          ...{ command: program, env, workspace: place, hub, ai, calls, context, goOn: words!.goOn },
+          ...{ command: program, env, workspace: place, hub, ai, calls, context, goOn },
           keepCalls: () => run.keep(calls.calls()),
           drawn: () => publish(false),
         },
         told,
       )
 
-    async function make(): Promise<RunnerAnswer> {
-      let end = await turn({ words: first, session, brief })
+    /** Answers what Claude Code said at the end. */
+    async function work(words: MakeWords): Promise<{ said: string } | { error: string }> {
+      let told = words
+      let end = await turn(first, told)
       if (!end.ok && end.isLost && !signal.aborted) {
         const { session: _, ...draft } = readDraft(hub)
         writeDraft(hub, draft)
-        brief = await studied()
-        words = await wordsFor(brief)
-        if (!words) return failed(claudeFailure(hub, `the ${NO_WORDS}`))
-        end = await turn({ words: words.request, brief })
+        const brief = await study()
+        const anew = await wordsFor(brief)
+        if (!anew) return { error: `the ${NO_WORDS}` }
+        told = anew
+        end = await turn({ words: told.request, brief }, told)
       }
-      const firstAnswer = end.answer
-      if (end.ok && !signal.aborted) {
-        context.step('check')
-        context.progress(makeProgress('check', 0))
-        const { ok, said } = await runHub(['check', hub.name], signal)
-        const { session: talk } = readDraft(hub)
-        if (!ok && said && talk && !signal.aborted) {
-          end = await turn({ words: `${words!.check}\n${said}`, session: talk })
-        }
-      }
-      if (signal.aborted) return failed(CANCELLED)
-      if (!end.ok) return failed(claudeFailure(hub, end.reason))
+      if (!end.ok || signal.aborted) return { error: end.reason }
 
+      context.step('check')
+      context.progress(makeProgress('check', 0))
+      const check = await runHub(['check', hub.name], signal)
+      const { session: talk } = readDraft(hub)
+      if (check.ok || !check.said || !talk || signal.aborted) return { said: end.answer }
+      const mended = await turn({ words: `${told.check}\n${check.said}`, session: talk }, told)
+      if (!mended.ok) return { error: mended.reason }
+      // The keywords stand at the end of either.
+      return { said: mended.answer.includes('{') ? mended.answer : end.answer }
+    }
+
+    async function deliver(said: string): Promise<RunnerAnswer> {
       context.step('serve')
       context.progress(makeProgress('serve', 0))
       const made = await publish(true)
       if (!made) return failed(`The Sceneforge project has no finished effect (${hub.path})`)
-      linkStyle(projectDir, style.id, effectLink(made.id, made.class))
-      deps.describedByMaker(made.dir, style.title, end.answer.includes('{') ? end.answer : firstAnswer)
+      linkStyle(target.projectDir, style, effectLink(made.id, made.class))
+      deps.describedByMaker(made.dir, title, said)
       void deps.madeHere(made.dir, { task, part }).catch(orReport('Keeping a made effect', undefined))
       writeDraft(hub, { owner: readDraft(hub).owner })
-      void runHub(['log', hub.name, `Lumaquill 做成特效：${style.title}`])
+      void runHub(['log', hub.name, `Lumaquill 做成特效：${title}`])
       previews.push(() => runHub(['preview', hub.name]))
       return { ok: true, path: made.dir }
     }
 
     let answer = failed('')
     try {
-      answer = await make()
+      const end = await work(words)
+      if (signal.aborted) answer = failed(CANCELLED)
+      else answer = 'error' in end ? failed(claudeFailure(hub, end.error)) : await deliver(end.said)
       return answer
     } finally {
       await alone(async () => {}) // nobody else may have the folder before
@@ -226,24 +200,3 @@ function cliAiOf(raw: unknown) {
 
 const claudeFailure = ({ dir }: HubProject, reason: string) =>
   `Claude Code: ${reason || 'stopped before the effect was done'} (log: ${join(dir, MAKE_LOG)})`
-
-/** Measures the effect in its video. Null where that failed, or is not needed any more. */
-async function study(
-  hub: HubProject,
-  runHub: HubScript,
-  { video, title, spans }: { video: string; title: string; spans: Span[] },
-  signal: AbortSignal,
-): Promise<Brief | null> {
-  if (isWritten(hub)) return null
-  if (!existsSync(join(hub.dir, TEMPLATE))) {
-    const { ok } = await runHub(['new', hub.name, '--video', video], signal)
-    if (!ok) return null
-  }
-  const out = join(hub.dir, '.edit', 'study')
-  const times = spans.map(({ from, to }) => `${from}-${to}`).join(',')
-  const asked = ['brief', hub.name, '--out', out, '--title', title, ...(times ? ['--spans', times] : [])]
-  const { ok } = await runHub(asked, signal)
-  const brief = ok ? readJson(join(out, '资料.json')) : null
-  if (!isRecord(brief) || typeof brief.text !== 'string' || !Array.isArray(brief.images)) return null
-  return { text: brief.text, images: textsOf(brief.images).filter(existsSync) }
-}

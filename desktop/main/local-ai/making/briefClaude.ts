@@ -1,0 +1,50 @@
+// What Claude Code is told about the effect that it is to make: the server's words, and what was measured.
+
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { asString, isRecord } from '../../../../shared/narrow'
+import type { NamesLanguage } from '../../../bridge/account'
+import type { Span } from '../../../bridge/found'
+import { readJson } from '../../base/jsonFiles'
+import { textsOf } from '../../base/pageArguments'
+import type { CallServer } from '../../base/serverCall'
+import { TEMPLATE } from '../../effects/library/effectFiles'
+import { type HubProject, isWritten } from './hubProject'
+import type { HubScript } from './workspace'
+
+export type Brief = { text: string; images: string[] }
+/** For a new conversation, for going on with one, and before what the check found. */
+export type MakeWords = { request: string; goOn: string; check: string }
+export type ToMake = { hub: HubProject; video: string; title: string; spans: Span[] }
+
+/** Measures the effect in its video. Null where that failed, or is not needed any more. */
+export async function studyVideo(
+  { hub, video, title, spans }: ToMake,
+  runHub: HubScript,
+  signal: AbortSignal,
+): Promise<Brief | null> {
+  if (isWritten(hub)) return null
+  if (!existsSync(join(hub.dir, TEMPLATE))) {
+    const { ok } = await runHub(['new', hub.name, '--video', video], signal)
+    if (!ok) return null
+  }
+  const out = join(hub.dir, '.edit', 'study')
+  const times = spans.map(({ from, to }) => `${from}-${to}`).join(',')
+  const asked = ['brief', hub.name, '--out', out, '--title', title, ...(times ? ['--spans', times] : [])]
+  const { ok } = await runHub(asked, signal)
+  const brief = ok ? readJson(join(out, '资料.json')) : null
+  if (!isRecord(brief) || typeof brief.text !== 'string' || !Array.isArray(brief.images)) return null
+  return { text: brief.text, images: textsOf(brief.images).filter(existsSync) }
+}
+
+/** Null when the server does not know what to say. */
+export async function askWords(
+  call: CallServer,
+  { hub, video, title, spans }: ToMake,
+  more: { root: string; names: NamesLanguage; brief: boolean },
+): Promise<MakeWords | null> {
+  const about = { hub: hub.path, video: basename(video), title, spans, written: isWritten(hub), ...more }
+  const { status, json } = await call('POST', '/api/local-ai/make-words', about)
+  const [request, goOn, check] = [json.request, json.goOn, json.check].map(asString)
+  return status === 200 && request && goOn && check ? { request, goOn, check } : null
+}
