@@ -67,8 +67,7 @@ async function converse(hand: Hand, talk: Talk, first: Block[], own: Own, isOver
 
 function told({ ok, text: words, value, images, error }: ToolAnswer): Pick<Result, 'content' | 'isError'> {
   if (!ok) return { content: [text(error || 'it failed')], isError: true }
-  const facts = value === null ? '' : JSON.stringify(value)
-  const said = [words, facts].filter(Boolean).join('\n')
+  const said = [words, value === null ? '' : readable(value)].filter(Boolean).join('\n')
   return {
     isError: false,
     content: [
@@ -79,6 +78,19 @@ function told({ ok, text: words, value, images, error }: ToolAnswer): Pick<Resul
       ]),
     ],
   }
+}
+
+const longText = 200
+
+/** Reports and sources stand by themselves: inside of JSON they are hard to read, and harder to edit. */
+function readable(value: unknown): string {
+  const texts: string[] = []
+  const facts = JSON.stringify(value, (name, inner) => {
+    if (typeof inner !== 'string' || (inner.length < longText && !inner.trim().includes('\n'))) return inner
+    texts.push(`\n--- ${name} ---\n${inner}`)
+    return 'see below'
+  })
+  return [facts, ...texts].join('\n')
 }
 
 export type ChatAsked = Asked & {

@@ -33,7 +33,7 @@ template.json:
 - The "class" of a cue in content.json is the "class" of a type in "effects".
 
 In src/Effect.tsx:
-- \`import { part, ease, rand, type Cue } from './spec'\`. part('title')('font-size') reads a value from template.json; a missing part or property is an error. ease(name, t) takes 'linear', 'ease-out-cubic', 'ease-out-back' and others; rand(1, 2) is a number from 0 to 1 that is the same in each frame.
+- \`import { part, ease, rand, type Cue } from './spec'\`. part('title')('font-size') reads a value from template.json; a missing part or property is an error. The "color" of a line may be "$ink" as well: resolve(line.color) from './spec' reads it. ease(name, t) takes 'linear', 'ease-out-cubic', 'ease-out-back' and others; rand(1, 2) is a number from 0 to 1 that is the same in each frame.
 - From 'remotion' there are useCurrentFrame, useVideoConfig, interpolate, interpolateColors, spring, measureSpring, Easing, random, AbsoluteFill, Sequence, Series, Loop, Freeze, Img, staticFile, delayRender, continueRender and cancelRender. Nothing else of it, and no other packages than react.
 - useCurrentFrame() is 0 when the cue begins; useVideoConfig() has fps, width, height and durationInFrames, the length of the cue.
 - Each frame must follow from its number alone: no CSS animations or transitions, no timers, no Math.random, no Date, nothing from the network.

@@ -16,8 +16,8 @@ const region = {
   properties: { x: { type: 'number' }, y: { type: 'number' }, w: { type: 'number' }, h: { type: 'number' } },
 }
 const stretch = {
-  start: number('The first second.'),
-  end: number('The last second.'),
+  start: number('Where it begins, in seconds of the video; 0 when left out.'),
+  end: number('Where it ends, in seconds.'),
 }
 
 const tool = (name: string, description: string, properties: object, required: string[]): ToolFacts => ({
@@ -29,7 +29,7 @@ const tool = (name: string, description: string, properties: object, required: s
 const tools: ToolFacts[] = [
   tool(
     'list_files',
-    'Lists a folder: one line a name, folders with "/", files with their size in bytes.',
+    'Lists a folder: a path on each line, folders with "/" behind, files with their size in bytes.',
     { path: text('The folder. Empty: the whole workspace.'), recursive: flag('Also what lies deeper.') },
     [],
   ),
@@ -114,7 +114,8 @@ const tools: ToolFacts[] = [
       frames: {
         type: 'array',
         items: { type: 'integer' },
-        description: 'Frames of the video to compare. Without them they are chosen.',
+        description:
+          'Frames to compare, by their number in the video and inside of the cue. Without them they are chosen.',
       },
     },
     ['effect', 'project', 'cue'],
@@ -138,13 +139,13 @@ const tools: ToolFacts[] = [
   ),
   tool(
     'measure',
-    'Runs your JavaScript over the pixels of frames and answers what it returns. The code is the body of an async function with `frames` and `help`. A frame is {t, x0, y0, width, height, data}: its second, the place of its region in the video, and RGBA bytes. help.px(frame, x, y) gives a pixel, help.near(a, b, tolerance) compares two, help.bbox(frame, (r, g, b, a) => boolean) gives the box {x, y, w, h, count} of fitting pixels in the pixels of the video or null, help.hex(pixel) gives "#RRGGBB".',
+    'Runs your JavaScript over the pixels of frames and answers what it returns. The code is the body of an async function with `frames` and `help`. A frame is {t, x0, y0, width, height, data}: its second, the place of its region in the video, and RGBA bytes. help.px(frame, x, y) gives the pixel at a place of the region, help.near(a, b, tolerance) compares two, help.bbox(frame, (r, g, b, a) => boolean) gives the box {x, y, w, h, count} of fitting pixels in the pixels of the video or null, help.hex(pixel) gives "#RRGGBB".',
     {
       project,
       code: text('Ends with `return`.'),
-      times: times('Seconds. Or give start, end and every.'),
+      times: times('Seconds. Or give start and end.'),
       ...stretch,
-      every: number('Seconds between two frames.'),
+      every: number('Seconds between two frames; each frame when left out.'),
       region,
     },
     ['project', 'code'],
