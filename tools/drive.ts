@@ -355,6 +355,7 @@ const KEY_CODES: Record<string, number> = {
   ArrowDown: 40,
   Delete: 46,
   F2: 113,
+  F10: 121,
 }
 
 // These two run in the page. Panels of the shell keep their elements in a tree of their own.

@@ -2,6 +2,7 @@
 // `window.lumaquill` is there when they run. Frames and foreign pages never get it.
 
 import { type Bridge, type CallName, callNames, type PushName, pushNames } from './contract'
+import { MENU_KEY, showMenu } from './menu'
 import { keepLinksOutside } from './outsideLinks'
 import { createPageFiles } from './pageFiles'
 import { showPanel } from './panel'
@@ -92,6 +93,8 @@ function install(setting: WindowSetting) {
         return notify(what)
       case 'panel':
         return showPanel(what.panel, file => ({ file: files.keep(file) }))
+      case 'menu':
+        return showMenu(what.lines)
     }
   }
 
@@ -170,6 +173,12 @@ function install(setting: WindowSetting) {
   keepLinksOutside(address => {
     if (!held) openHere(address, '_blank', 'noopener')
     send({ kind: 'link', address, opened: !held })
+  })
+
+  addEventListener('keydown', event => {
+    if (event.key !== MENU_KEY || event.shiftKey) return
+    event.preventDefault()
+    send({ kind: 'menu' })
   })
 
   const tellFocus = () => send({ kind: 'focus', focused: document.hasFocus() })

@@ -88,7 +88,7 @@ export async function showPanel(
   })
 }
 
-function element<Name extends keyof HTMLElementTagNameMap>(name: Name, properties: object) {
+export function element<Name extends keyof HTMLElementTagNameMap>(name: Name, properties: object) {
   const made = document.createElement(name)
   Object.assign(made, properties)
   return made

@@ -28,6 +28,8 @@ export type FromPage = { n: number } & (
   | { kind: 'size'; widthPx: number; heightPx: number }
   /** A link that leads out. `opened`: the page's own browser shows it already. */
   | { kind: 'link'; address: string; opened: boolean }
+  /** The member wants the application menu. */
+  | { kind: 'menu' }
   | { kind: 'reply'; ask: number; value: unknown; error?: string }
 )
 
@@ -46,6 +48,10 @@ export type Ask =
   /** Answers once the member clicks the notice. */
   | { do: 'notify'; title: string; body: string }
   | { do: 'panel'; panel: Panel }
+  /** Answers the number of the chosen line, or null. */
+  | { do: 'menu'; lines: MenuLine[] }
+
+export type MenuLine = { label: string; enabled: boolean }
 
 /** A question shown over the page. */
 export type Panel = {

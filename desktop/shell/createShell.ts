@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Panel, PanelReply } from '../bridge/wire'
 import { createAppearance } from './appearance'
+import { createAppMenu } from './appMenu'
 import { type Loopback, openLoopback } from './chromium/loopback'
 import { createOffscreen } from './chromium/offscreen'
 import { createPageSite, readBridgeScript } from './chromium/pageSite'
@@ -89,6 +90,9 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       case 'link':
         if (event.opened) outside.note({ kind: 'link', target: event.address })
         else void outside.openInBrowser(event.address)
+        break
+      case 'menu':
+        menu.open(page).catch(error => console.error('The menu:', error))
     }
   }
 
@@ -159,6 +163,15 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     }
   }
 
+  const dialogs = createDialogs({
+    system,
+    hasScreen: mode === 'shown',
+    languages: () => system.languages(),
+    nextPreset: () => presets.shift(),
+    showPanel,
+  })
+  const menu = createAppMenu({ name, version, message: dialogs.message, quit: quitting.quit })
+
   return {
     app: { name, version, packaged, dir },
     folder: folder => system.folder(folder, name),
@@ -189,13 +202,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       },
     },
 
-    dialogs: createDialogs({
-      system,
-      hasScreen: mode === 'shown',
-      languages: () => system.languages(),
-      nextPreset: () => presets.shift(),
-      showPanel,
-    }),
+    dialogs,
     files: {
       trash: path => system.trash(path),
       open: outside.open,
@@ -215,6 +222,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       )
     },
     openInBrowser: outside.openInBrowser,
+    setMenu: menu.set,
     setTheme(next) {
       appearance.setTheme(next)
       running?.windows.setTheme(next)

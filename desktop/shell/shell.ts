@@ -27,6 +27,7 @@ export type Shell = {
   /** Absent where the system has none; a click brings `onClick`. */
   notify(notice: { title: string; body: string; onClick: () => void }): void
   openInBrowser(address: string): Promise<boolean>
+  setMenu(menu: AppMenu): void
   setTheme(theme: 'system' | 'light' | 'dark'): void
   isDark(): boolean
   /** Each subscription answers the way to end it, here and below. */
@@ -50,6 +51,11 @@ export type LifeCycle = {
   /** Ends the application and starts it again, as the copy that is installed then. */
   restart(): Promise<void>
 }
+
+/** What the application adds to the menu that the system gives every application. */
+export type AppMenu = { lang(): 'en' | 'zh'; items(): MenuItem[] }
+/** An item without `choose` only tells something. */
+export type MenuItem = { label: string; choose?: () => unknown }
 
 /** The installed copy that runs, and the one that is to follow it. */
 export type OwnCopy = {

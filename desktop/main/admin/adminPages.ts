@@ -110,6 +110,7 @@ async function build(dir: string, folder: string): Promise<Omit<Built, 'key'>> {
       },
       bundle: true,
       write: false,
+      absWorkingDir: dir, // so that errors name files as the page's author knows them
       format: 'iife',
       jsx: 'automatic',
       target: 'es2022',

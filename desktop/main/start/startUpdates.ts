@@ -3,7 +3,9 @@ import { fileURLToPath } from 'node:url'
 import { installerName, releasePath } from '../../../shared/releases'
 import type { Handlers } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
+import { resolveLang } from '../account/preferences'
 import { report } from '../base/report'
+import { createAppMenu } from '../updates/appMenu'
 import { createOnlineUpdater, type Updater } from '../updates/onlineUpdater'
 import { previewedSource, previewedUpdates } from '../updates/previewedUpdates'
 import { quietUpdates } from '../updates/quietUpdates'
@@ -17,10 +19,21 @@ export function startUpdates(services: Services, env: Env, releaseKey: string | 
   const { shell, server } = services
   const preview = shell.app.packaged ? undefined : env.LUMAQUILL_UPDATE_PREVIEW
   const updater = releaseKey ? startOnlineUpdates(services, releaseKey) : previewedUpdates(preview)
-  const source = startSelfBuild(shell, env) ?? previewedSource(preview)
+  const selfBuild = startSelfBuild(shell, env)
+  const source = selfBuild ?? previewedSource(preview)
 
   const openDownload = (version: string) =>
     shell.openInBrowser(server + releasePath(installerName(version, process)))
+  const lang = () => resolveLang(services.preferences.current().lang, shell.languages())
+  const menu = createAppMenu({
+    version: shell.app.version,
+    updater,
+    source: selfBuild,
+    lang,
+    ask: box => shell.dialogs.message({ ...box, window: shell.windows.focused() }),
+    openDownload,
+  })
+  shell.setMenu({ lang, items: () => [menu.updateItem()] })
 
   return {
     handlers: {

@@ -16,7 +16,7 @@ export type Page = {
   ask(what: Ask): Promise<unknown>
   receive(text: string): void
 }
-export type PageEvent = Extract<FromPage, { kind: 'dark' | 'size' | 'link' }>
+export type PageEvent = Extract<FromPage, { kind: 'dark' | 'size' | 'link' | 'menu' }>
 
 const MARK_LENGTH = 36
 const LATE_MS = 10_000

@@ -1,0 +1,51 @@
+const en = {
+  check: 'Check for Updates…',
+  checking: 'Checking for Updates…',
+  updating: (percent: number | null) => (percent === null ? 'Updating…' : `Updating… ${percent}%`),
+  restart: (version: string) => `Restart to Update to Lumaquill ${version}`,
+  download: (version: string) => `Download Lumaquill ${version}…`,
+  latestTitle: "You're up to date",
+  latestDetail: (version: string) => `Lumaquill ${version} is the newest version.`,
+  downloadingTitle: (version: string) => `Downloading Lumaquill ${version}`,
+  downloadingDetail:
+    'It downloads in the background; you can keep working. When it is ready, choose “Restart to Update” at the top right.',
+  manualTitle: (version: string) => `Lumaquill ${version} is available`,
+  manualDetail:
+    'This copy of Lumaquill cannot update itself. Download the new version and install it by hand.',
+  sourceTitle: 'This build is out of date',
+  sourceBoth: 'Deploy & rebuild',
+  sourceServer: 'Deploy server',
+  sourceApp: 'Rebuild & relaunch',
+  sourceFailed: "The last run didn't finish",
+  cancel: 'Cancel',
+  failedTitle: "Couldn't check for updates",
+  failedDetail: 'Check your network and try again.',
+  downloadButton: 'Download',
+  ok: 'OK',
+}
+
+const zh: typeof en = {
+  check: '检查更新…',
+  checking: '正在检查更新…',
+  updating: percent => (percent === null ? '正在更新…' : `正在更新… ${percent}%`),
+  restart: version => `重启以更新到 Lumaquill ${version}`,
+  download: version => `下载 Lumaquill ${version}…`,
+  latestTitle: '已是最新版本',
+  latestDetail: version => `Lumaquill ${version} 是最新版本。`,
+  downloadingTitle: version => `正在下载 Lumaquill ${version}`,
+  downloadingDetail: '在后台下载，可以继续工作。下载好后，在右上角选「重启以更新」。',
+  manualTitle: version => `Lumaquill ${version} 可以更新了`,
+  manualDetail: '这份 Lumaquill 不能自己更新，请下载新版本手动安装。',
+  sourceTitle: '这一份不是最新的',
+  sourceBoth: '部署服务器并重新打包',
+  sourceServer: '部署到服务器',
+  sourceApp: '重新打包并重启',
+  sourceFailed: '上一次没做完',
+  cancel: '取消',
+  failedTitle: '检查更新失败',
+  failedDetail: '检查网络后再试一次。',
+  downloadButton: '下载',
+  ok: '好',
+}
+
+export const MENU_WORDS = { en, zh }
