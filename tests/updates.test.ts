@@ -3,7 +3,7 @@
 
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { readRunning } from '../desktop/shell/instance'
 import { withServer } from '../devserver/testServer'
 import { archiveName, releasePath } from '../shared/releases'
@@ -11,9 +11,11 @@ import { attachApp, freshHome, startApp } from '../tools/drive'
 import { installCopy } from '../tools/installCopy'
 import { offerRelease, releaseKeys } from '../tools/offerRelease'
 
+const home = freshHome()
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+
 test('a newer version is downloaded, checked, put in place and started', () =>
   withServer(async server => {
-    const home = freshHome()
     const copy = join(home, 'Lumaquill')
     const releasesDir = join(home, 'releases')
     const keys = releaseKeys(join(home, 'keys.json'))
@@ -53,5 +55,4 @@ test('a newer version is downloaded, checked, put in place and started', () =>
       version: '7.2.0',
     })
     await updated.close()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }))
