@@ -18,6 +18,8 @@ import { type EffectVersion, filesIn, fontFile, sha256Of, type VersionFont } fro
 
 const FRAMES = 6
 const CUES = 12
+/** The fonts are the same in a small picture, which costs half the time. */
+const SMALLER = 4
 const GENERIC =
   /^(serif|sans-serif|monospace|cursive|fantasy|system-ui|ui-[\w-]+|math|emoji|fangsong|-apple-system|BlinkMacSystemFont|inherit|initial|unset)$/i
 
@@ -53,9 +55,16 @@ export async function fontsOf(
   )
   const isUncovered = (char: string) => !/\s/.test(char) && !covers.some(has => has(char.codePointAt(0)!))
   const fonts = new Map<string, VersionFont | null>()
+  const faces = new Map<string, ReturnType<FontsDeps['faceOnComputer']>>()
+  function faceOf({ postscript, family }: StageFont) {
+    const key = `${postscript} ${family}`
+    const known = faces.get(key) ?? deps.faceOnComputer(postscript, family)
+    faces.set(key, known) // the same few faces draw every frame, and their files are large
+    return known
+  }
   for (const use of await usesOf(id, dir, deps)) {
     if (use.custom) continue
-    const face = await deps.faceOnComputer(use.postscript, use.family)
+    const face = await faceOf(use)
     // Every Mac has those.
     if (!face || face.file.startsWith('/System/')) continue
     const asked = use.families.filter(family => !GENERIC.test(family))
@@ -95,7 +104,7 @@ async function usesOf(id: string, dir: string, { openStage, serveStaged }: Fonts
   const endServing = serveStaged(id, dir)
   let stage: Awaited<ReturnType<OpenStage>> | null = null
   try {
-    stage = await openStage(width, height)
+    stage = await openStage(Math.ceil(width / SMALLER), Math.ceil(height / SMALLER))
     await stage.load(`ry://gallery/${id}/live/index.html?export`)
     const uses: StageFont[] = []
     for (const cue of cuesOf(texts).slice(0, CUES)) uses.push(...(await usesOfCue(stage, cue)))
