@@ -22,9 +22,9 @@ async function work(
   }
 }
 
-async function signedIn(server: TestServer) {
+async function signedIn(server: TestServer, member = 'mei') {
   const client = clientOf(server)
-  await client.signIn('mei')
+  await client.signIn(member)
   await client.post('/api/projects', { id: 'p_a', hub: 'get', name: 'A', folder: '' })
   return client
 }
@@ -202,4 +202,40 @@ test('a make needs a known style, runs beside the chat, and tells how it failed'
     })
     expect(await messagesOf(client)).toEqual([])
     expect((await client.get('/api/credits')).json.balance).toBe(540)
+  }))
+
+test('the own AI of a member answers in rounds, and its end is the end of the turn', () =>
+  withServer(async server => {
+    const client = await signedIn(server, 'ada')
+    /** Up to the moment in which the AI waits for a tool. */
+    async function begin() {
+      await client.send('PUT', '/api/local-ai', { on: true })
+      await client.post(chat, { text: 'What is there?', names: 'en' })
+      const [job] = asList((await client.get('/api/local-ai/next?have=')).json.jobs) as JsonRecord[]
+      expect(job).toMatchObject({ first: true, results: [] })
+      const call = { type: 'tool_use', id: 'c1', name: 'list_files', input: {} }
+      await client.post(`/api/local-ai/jobs/${job!.id}/done`, { response: { content: [call] } })
+      return { session: job!.session, task: (await client.get('/api/agent/next')).json.task as Task }
+    }
+    const last = async () => (await messagesOf(client)).at(-1)
+
+    const { session, task } = await begin()
+    const next = client.get(`/api/local-ai/next?have=${session}`)
+    await client.post(`/api/agent/tasks/${task.id}`, { ok: true, text: 'Effects/' })
+    const [round] = asList((await next).json.jobs) as JsonRecord[]
+    expect(round!.results).toEqual([
+      { id: 'c1', isError: false, content: [{ type: 'text', text: 'Effects/' }] },
+    ])
+    const said = { type: 'text', text: 'Effects.' }
+    await client.post(`/api/local-ai/jobs/${round!.id}/done`, { response: { content: [said] } })
+    await expect.poll(last).toMatchObject({ role: 'ai', status: 'done' })
+
+    const lost = await begin()
+    await client.post(`/api/agent/tasks/${lost.task.id}`, { ok: true, text: '' })
+    await client.get('/api/local-ai/next?have=other') // the application was started anew
+    await expect.poll(last).toMatchObject({ status: 'failed', endReason: 'lost' })
+
+    await begin()
+    await client.send('PUT', '/api/local-ai', { on: false })
+    await expect.poll(last).toMatchObject({ status: 'failed', errorCode: 'stopped' })
   }))

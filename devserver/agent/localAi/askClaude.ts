@@ -43,20 +43,20 @@ async function converse(hand: Hand, talk: Talk, first: Block[], own: Own, isOver
   try {
     const heard = (kind: string, piece: string) =>
       hand.piece(kind === 'thinking' ? 'thinking' : 'text', piece)
-    let answer = await talk.ask({ content: first }, heard)
+    const unlessOff = <T>(work: Promise<T>) => Promise.race([work, talk.off])
+    let answer = await unlessOff(talk.ask({ content: first }, heard))
     for (let round = 1; round < mostRounds; round++) {
       hand.signal.throwIfAborted()
       const calls = answer.filter(({ type }) => type === 'tool_use')
       if (calls.length === 0) return
-      const results = await Promise.all(
-        calls.map(async ({ id, name, input }) => {
-          const [tool, given] = [asString(name), isRecord(input) ? input : {}]
-          const result = await (own[tool]?.(given) ?? hand.tryTool(tool, given).then(told))
-          return { id: asString(id), ...result }
-        }),
-      )
+      const answers = calls.map(async ({ id, name, input }) => {
+        const [tool, given] = [asString(name), isRecord(input) ? input : {}]
+        const result = await (own[tool]?.(given) ?? hand.tryTool(tool, given).then(told))
+        return { id: asString(id), ...result }
+      })
+      const results = await unlessOff(Promise.all(answers))
       if (isOver()) return
-      answer = await talk.ask({ content: [], results }, heard)
+      answer = await unlessOff(talk.ask({ content: [], results }, heard))
     }
     throw new RunFailure('cost-cap')
   } finally {

@@ -17,6 +17,8 @@ export type OnPiece = (kind: string, text: string) => void
 export type Talk = {
   /** One round: words or the results of tools in, the AI's next message out. */
   ask: (round: { content: Block[]; results?: Result[] }, onPiece: OnPiece) => Promise<Block[]>
+  /** Fails when the member switches their AI off, also between two rounds. */
+  off: Promise<never>
   end: () => void
 }
 type About = { system: string; tools: ToolFacts[]; model?: string; effort?: string }
@@ -30,7 +32,12 @@ type Job = {
   resolve: (blocks: Block[]) => void
   reject: (error: Error) => void
 }
-type Computer = { askedMs: number; live: Set<string>; jobs: Map<string, Job> }
+type Computer = {
+  askedMs: number
+  /** The open conversations, each with the way to break it off. */
+  live: Map<string, (error: Error) => void>
+  jobs: Map<string, Job>
+}
 
 const holdMs = 25_000
 /** A computer that asks no more has been shut, or its AI was switched off behind our back. */
@@ -58,7 +65,7 @@ export function createLocalAi({
   function computerOf(owner: Owner): Computer {
     const known = computers.get(keyOf(owner))
     if (known) return known
-    const computer: Computer = { askedMs: 0, live: new Set(), jobs: new Map() }
+    const computer: Computer = { askedMs: 0, live: new Map(), jobs: new Map() }
     computers.set(keyOf(owner), computer)
     return computer
   }
@@ -68,8 +75,10 @@ export function createLocalAi({
     const computer = computerOf(owner)
     const session = `s_${rising().toString(36)}`
     let isFirst = true
-    computer.live.add(session)
+    const off = new Promise<never>((_, reject) => computer.live.set(session, reject))
+    off.catch(() => {}) // it may come when nobody waits any more
     return {
+      off,
       ask({ content, results = [] }, onPiece) {
         const id = `j_${rising().toString(36)}`
         const asked = { id, session, first: isFirst, ...about, keep: true, content, results }
@@ -108,7 +117,7 @@ export function createLocalAi({
       const isAnyOver = have.some(session => !computer.live.has(session))
       if (jobs.length > 0 || isAnyOver || Date.now() >= untilMs) {
         for (const job of jobs) job.handedOutMs = Date.now()
-        return { jobs: jobs.map(({ asked }) => asked), live: [...computer.live] }
+        return { jobs: jobs.map(({ asked }) => asked), live: [...computer.live.keys()] }
       }
       await news(untilMs - Date.now(), call.gone)
     }
@@ -126,8 +135,8 @@ export function createLocalAi({
         accounts.update(call.member.id, { localAi: on })
         computer.askedMs = on ? Date.now() : 0
         if (!on) {
+          for (const breakOff of computer.live.values()) breakOff(new RunFailure('stopped'))
           computer.live.clear()
-          for (const { reject } of computer.jobs.values()) reject(new RunFailure('stopped'))
         }
         wake()
       },
