@@ -141,16 +141,30 @@ function kindOfName(name: string): ElementKind {
   return /字幕|caption|subtitle/i.test(name) ? 'regular' : 'other'
 }
 
-export type Choice = { element: string; title: string; kind: ElementKind; tags: string[]; hasEffect: boolean }
+export type Choice = {
+  element: string
+  title: string
+  kind: ElementKind
+  tags: string[]
+  hasEffect: boolean
+  /** Of an effect: whether it was made for pictures that are wider than high. */
+  isWide?: boolean
+}
+type Wanted = { kinds: ElementKind[]; needs: string[]; without?: string }
 
-/** The class that shares the most words with what is needed; one that moves wins over a plain look that fits as well. */
-export function bestChoice(choices: Choice[], kinds: ElementKind[], needs: string[]): Choice | undefined {
-  const wanted = new Set(needs.map(canonical))
+/**
+ * The class that shares the most words with what is needed. One that moves wins over a plain look that fits as well,
+ * unless it was made for pictures of the other shape and would stand small in the middle.
+ */
+export function bestChoice(choices: Choice[], wanted: Wanted, isWide: boolean): Choice | undefined {
+  const needs = new Set(wanted.needs.map(canonical))
   let best: { choice: Choice; score: number } | undefined
   for (const choice of choices) {
-    if (!kinds.includes(choice.kind)) continue
-    const hits = new Set(choice.tags.map(canonical).filter(tag => wanted.has(tag))).size
-    const score = hits * 10 + (choice.hasEffect ? 4 : 0)
+    const tags = choice.tags.map(canonical)
+    if (!wanted.kinds.includes(choice.kind) || (wanted.without && tags.includes(wanted.without))) continue
+    const hits = new Set(tags.filter(tag => needs.has(tag))).size
+    const fits = choice.isWide === undefined || choice.isWide === isWide
+    const score = hits * 10 + (choice.hasEffect ? (fits ? 4 : -14) : 0)
     if (hits > 0 && (!best || score > best.score)) best = { choice, score }
   }
   return best?.choice

@@ -121,8 +121,12 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       return false
     }
 
+    /** A frame that is still being drawn belongs to what the page shows now. */
+    const drawnSoFar = () => lastInk?.catch(() => {})
+
     return {
       async load(address: string) {
+        await drawnSoFar()
         proof = proofs.get(address) ?? createProof()
         proofs.set(address, proof)
         await within(page.load(address), CALL_MS, 'the page does not load')
@@ -130,6 +134,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       },
 
       async show(cue: Cue): Promise<PlayerInfo> {
+        await drawnSoFar()
         const text = JSON.stringify(JSON.stringify(cue))
         const shown = evaluate(page, `__lqDrawn.show(${text}, ${SHOW_MS})`)
         const info = await within(shown, SHOW_MS + 2000, NOT_READY)

@@ -11,6 +11,9 @@ type Row = { text: string; x: number; y: number; at?: number }
 
 const fallback = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
 
+/** How far to the right words may reach. */
+const RIGHT = 1000
+
 const pen = document.createElement('canvas').getContext('2d')!
 
 const outlined = (color: string, widthPx: number): CSSProperties => ({
@@ -41,6 +44,7 @@ export function Effect({ cue }: { cue: Cue }) {
       {rows.map((row, index) => {
         const way = pop(row.at ?? cue.start)
         const unitX = counter && unitPlace(counter, row)
+        const size = counter && row.y < counter.y + counter.size ? label('size') * 1.7 : label('size')
         return (
           <div
             key={index}
@@ -49,10 +53,11 @@ export function Effect({ cue }: { cue: Cue }) {
               position: 'absolute',
               left: unitX ?? row.x,
               top: row.y,
-              maxWidth: 1000 - (unitX ?? row.x),
+              maxWidth: RIGHT - (unitX ?? row.x),
+              whiteSpace: unitX ? 'nowrap' : undefined,
               color: label('color'),
               fontFamily: `${label('font')}, ${fallback}`,
-              fontSize: counter && row.y < counter.y + counter.size ? label('size') * 1.7 : label('size'),
+              fontSize: unitX ? sizeInOneRow(row.text, size, RIGHT - unitX) : size,
               lineHeight: 1.15,
               letterSpacing: '0.01em',
               wordSpacing: '0.12em',
@@ -146,6 +151,12 @@ function unitPlace(counter: Counter, row: Row): number | undefined {
   if (!isBeside) return undefined
   pen.font = `${counter.size}px ${part('number')('font')}, ${fallback}`
   return counter.x + pen.measureText(String(counter.to)).width * 1.03 + 42
+}
+
+/** More words than a unit would run into the bar below. */
+function sizeInOneRow(text: string, size: number, width: number): number {
+  pen.font = `900 ${size}px ${part('label')('font')}, ${fallback}`
+  return size * Math.min(1, width / (pen.measureText(text).width * 1.06))
 }
 
 type DigitsProps = { counter: Counter; seconds: number; start: number; pop: (at: number) => number }

@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { interpolate, spring, useCurrentFrame, useVideoConfig } from 'remotion'
 import { type Cue, ease, part, rand } from './spec'
 
@@ -10,7 +11,7 @@ export function Effect({ cue }: { cue: Cue }) {
   const text = part('words')
   const hop = part('hop')
 
-  const words: [string, number][] = cue.words ?? []
+  const words = useMemo(() => timedWords(cue), [cue])
   const letters = words.map(([word]) => word).join('')
   const isCjk = CJK.test(letters)
   const seconds = cue.start + frame / fps
@@ -68,4 +69,16 @@ export function Effect({ cue }: { cue: Cue }) {
       })}
     </div>
   )
+}
+
+/** A Chinese sentence has no blanks and may come as one word: it is cut here, and its words follow each other evenly. */
+function timedWords({ words = [], start, end }: Cue): [string, number][] {
+  const [sentence] = words.length === 1 ? words[0] : []
+  if (!CJK.test(sentence ?? '')) return words
+  const cut: string[] = []
+  for (const { segment, isWordLike } of new Intl.Segmenter('zh', { granularity: 'word' }).segment(sentence)) {
+    if (isWordLike || cut.length === 0) cut.push(segment)
+    else cut[cut.length - 1] += segment
+  }
+  return cut.map((word, index) => [word, start + ((end - start) * 0.8 * index) / cut.length])
 }
