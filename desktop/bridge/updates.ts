@@ -19,7 +19,8 @@ export type SelfBuildState = {
   changes: string[]
   server: { changes: string[]; unknown: boolean } | null
   step: 'rebuild' | 'deploy' | null
-  error: { step: string; text: string } | null
+  /** `merge`: nothing failed, but what others sent in does not fit the commits here and is left out. */
+  error: { step: 'deploy' | 'rebuild' | 'merge'; text: string } | null
 }
 
 export const updateCalls = {

@@ -57,11 +57,12 @@ export function createAppMenu(app: {
     if (!notice && !server)
       return { message: t.latestTitle, detail: t.latestDetail(shortVersion(app.version)) }
     const subjects = [...new Set([...(server?.changes ?? []), ...(notice ? changes : [])])]
+    const problem = error && (error.step === 'merge' ? error.text : t.sourceFailed)
     const lines = subjects.slice(0, MOST_CHANGES).map(subject => `· ${subject}`)
     const label = !server ? t.sourceApp : notice ? t.sourceBoth : t.sourceServer
     return {
       message: t.sourceTitle,
-      detail: [...(error ? [t.sourceFailed] : []), ...lines].join('\n'),
+      detail: [...(problem ? [problem] : []), ...lines].join('\n'),
       action: { label, run: () => source?.run(), dismiss: t.cancel },
     }
   }

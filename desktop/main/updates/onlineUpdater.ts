@@ -31,7 +31,7 @@ export function createOnlineUpdater({
   onChange: () => void
 }): Updater & { startChecks(): void } {
   let status: OnlineUpdateStatus = { kind: 'idle' }
-  let canInstall: Promise<boolean> | null = null
+  const isSigned = copy.isSigned()
 
   function set(next: OnlineUpdateStatus) {
     status = next
@@ -64,22 +64,17 @@ export function createOnlineUpdater({
 
   async function check(): Promise<UpdateCheckResult> {
     const release = await releases.newest()
-    const isNews = release !== null && isOlder(version, release.version)
-    if (!isNews) {
-      if (status.kind !== 'idle' && status.kind !== 'ready' && status.kind !== 'downloading')
-        set({ kind: 'idle' })
+    const canInstall = await isSigned
+    // Another check may have begun a download meanwhile: that one goes on.
+    const isFree = status.kind !== 'downloading'
+    if (!release || !isOlder(version, release.version)) {
+      if (isFree && status.kind !== 'idle' && status.kind !== 'ready') set({ kind: 'idle' })
       return { kind: 'latest', version }
     }
-    canInstall ??= copy.isSigned()
-    const isOurs = await canInstall
-    // Another check may have begun the download meanwhile.
-    const isHere =
-      status.kind === 'downloading' || (status.kind === 'ready' && status.version === release.version)
-    if (!isHere) {
-      if (isOurs) void download(release)
-      else set({ kind: 'manual', version: release.version })
-    }
-    return { kind: 'available', version: release.version, canInstall: isOurs }
+    const isReady = status.kind === 'ready' && status.version === release.version
+    if (!canInstall) set({ kind: 'manual', version: release.version })
+    else if (isFree && !isReady) void download(release)
+    return { kind: 'available', version: release.version, canInstall }
   }
 
   return {

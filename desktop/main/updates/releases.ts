@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
-import { asString, isRecord } from '../../../shared/narrow'
+import { asString, isRecord, messageOf } from '../../../shared/narrow'
 import { systemTar } from '../../../shared/node/platform'
 import { feedName, type Release, releasePath, releaseSystem } from '../../../shared/releases'
 import type { ServerFile } from '../base/serverCall'
@@ -49,7 +49,7 @@ export function createReleases({ serverFile, releaseKey }: { serverFile: ServerF
     let receivedBytes = 0
     try {
       const answer = await serverFile(releasePath(release.file), silence.signal)
-      if (answer?.status !== 200 || !answer.body) throw new Error('The download did not begin')
+      if (answer?.status !== 200 || !answer.body) throw new Error('the server does not send it')
       await pipeline(
         Readable.fromWeb(answer.body as ReadableStream),
         async function* (chunks: AsyncIterable<Uint8Array>) {
@@ -66,6 +66,8 @@ export function createReleases({ serverFile, releaseKey }: { serverFile: ServerF
         createWriteStream(file),
         { signal: silence.signal },
       )
+    } catch (cause) {
+      throw new Error(`The download broke off: ${messageOf(cause)}`, { cause })
     } finally {
       clearTimeout(timer)
     }

@@ -74,8 +74,8 @@ export function createSelfBuild(options: {
     ])
     if (state.running) return // it goes on with what it was started for
     target = commit
-    const kept = state.error?.text === CONFLICT ? null : state.error
-    state = { ...state, ...app, server, error: conflict ? { step: 'rebuild', text: CONFLICT } : kept }
+    const kept = state.error?.step === 'merge' ? null : state.error
+    state = { ...state, ...app, server, error: conflict ? { step: 'merge', text: CONFLICT } : kept }
   }
   const look = () => probe().catch(error => report('Looking at the source', error))
 

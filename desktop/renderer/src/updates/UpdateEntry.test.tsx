@@ -19,7 +19,8 @@ const nothing: SelfBuildState = {
 const changes = ['One', 'Two', 'Three']
 const rebuild = { ...nothing, notice: 'rebuild' as const, changes }
 const unknownServer = { changes: [], unknown: true }
-const error = { step: 'rebuild', text: 'no space left' }
+const failed = { step: 'rebuild' as const, text: 'no space left' }
+const leftOut = { step: 'merge' as const, text: 'conflict' }
 
 test.each([
   { source: nothing, face: null },
@@ -34,7 +35,8 @@ test.each([
     source: { ...rebuild, server: unknownServer, running: true },
     face: ['Deploying server (1/2)…', 'Then rebuilds and reopens'],
   },
-  { source: { ...rebuild, error }, face: ["Rebuild didn't finish", 'Click to try again'] },
+  { source: { ...rebuild, error: leftOut }, face: ['Rebuild & relaunch', '3 new changes'] },
+  { source: { ...rebuild, error: failed }, face: ["Rebuild didn't finish", 'Click to try again'] },
 ])('what waits in the source: $face', ({ source, face }) => {
   const shown = sourceFace(source, en.update)
   expect(shown && [shown.title, shown.hint]).toEqual(face)

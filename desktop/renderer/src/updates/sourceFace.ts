@@ -25,7 +25,7 @@ export function sourceFace(source: SelfBuildState, t: Strings['update']): Source
       return { kind: 'busy', title: t.both.runningTitle, hint: t.both.runningHint }
     return { kind: 'busy', title: t[step].running, hint: t[step].runningHint }
   }
-  if (error) {
+  if (error && error.step !== 'merge') {
     const words = error.step === 'deploy' ? t.deploy : t.rebuild
     return {
       kind: 'failed',
@@ -35,28 +35,26 @@ export function sourceFace(source: SelfBuildState, t: Strings['update']): Source
       detail: error.text,
     }
   }
-  const groups = [
-    { label: t.serverChanges, lines: listed(server?.changes ?? [], t) },
-    { label: t.appChanges, lines: isAppWaiting ? listed(changes, t) : [] },
-  ].filter(({ lines }) => lines.length > 0)
-
+  const about = {
+    changes: [
+      { label: t.serverChanges, lines: listed(server?.changes ?? [], t) },
+      { label: t.appChanges, lines: isAppWaiting ? listed(changes, t) : [] },
+    ].filter(({ lines }) => lines.length > 0),
+    detail: error?.text,
+  }
   if (!server) {
     const { title, hint, tip } = t.rebuild
-    return { kind: 'rebuild', title, hint: hint(changes.length, changes[0] ?? ''), tip, changes: groups }
+    return { kind: 'rebuild', title, hint: hint(changes.length, changes[0] ?? ''), tip, ...about }
   }
   const deployed = server.unknown ? null : server.changes.length
   if (isAppWaiting) {
     const { title, hint, tip } = t.both
-    return { kind: 'deploy', title, hint: hint(deployed, changes.length), tip, changes: groups }
+    return { kind: 'deploy', title, hint: hint(deployed, changes.length), tip, ...about }
   }
   const { title, hint, tip, unknownHint, unknownTip } = t.deploy
-  return {
-    kind: 'deploy',
-    title,
-    hint: deployed === null ? unknownHint : hint(deployed, server.changes[0] ?? ''),
-    tip: deployed === null ? unknownTip : tip,
-    changes: groups,
-  }
+  return deployed === null
+    ? { kind: 'deploy', title, hint: unknownHint, tip: unknownTip, ...about }
+    : { kind: 'deploy', title, hint: hint(deployed, server.changes[0] ?? ''), tip, ...about }
 }
 
 const listed = (lines: string[], t: Strings['update']) =>
