@@ -113,11 +113,15 @@ export function createEarlierLibrary(earlierDir: string) {
     trash: (path: string) => Promise<void>,
   ): Promise<string[]> {
     const moved: string[] = []
+    let library = scan()
     for (const found of installed()) {
+      const isHere = () => library.some(({ id, legacy }) => id === found.id && !legacy)
       try {
-        const isHere = () => scan().some(({ id, legacy }) => id === found.id && !legacy)
-        if (!isHere()) await moveIn(found, found.folder, root)
-        // From now on the library's own is found under this id: nothing more is saved beside the old one.
+        if (!isHere()) {
+          await moveIn(found, found.folder, root)
+          // From now on the library's own is found under this id: nothing more is saved beside the old one.
+          library = scan()
+        }
         if (!isHere()) continue
         await trash(found.folder)
         moved.push(found.id)
