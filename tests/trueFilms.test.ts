@@ -32,6 +32,15 @@ const trials = {
     </div>
   ),
   fixed: () => <div style={{ ...box(60, 60, 120, 120, { background: '#c00' }), position: 'fixed' }} />,
+  turned: ({ frame }) => (
+    <div style={box(20, 60, 280, 120, { perspective: 300 })}>
+      <div style={{ font: '900 60px sans-serif', color: '#c00', transform: 'rotateY(' + (frame * 2 - 50) + 'deg)' }}>Door</div>
+    </div>
+  ),
+  growing: ({ frame }) => (
+    <div style={box(20, 60, 280, 120, { font: '900 60px sans-serif', color: '#c00', willChange: 'transform',
+      transform: 'scale(' + (frame < 24 ? 1 : frame / 30) + ')' })}>Grow</div>
+  ),
   picture: () => <div style={box(20, 20, 280, 200, { backgroundImage: photo, backgroundSize: 'cover' })} />,
   font: () => (
     <div style={box(10, 60, 300, 100, { font: '60px Late, serif', color: '#c00' })}>
@@ -113,7 +122,19 @@ export function Effect({ cue }) {
 }
 `
 const SHOWN = [
-  ...['depth', 'fixed', 'picture', 'font', 'measured', 'delayed', 'stroked', 'filtered', 'canvas'],
+  ...[
+    'depth',
+    'fixed',
+    'turned',
+    'growing',
+    'picture',
+    'font',
+    'measured',
+    'delayed',
+    'stroked',
+    'filtered',
+    'canvas',
+  ],
 ]
 
 test('every frame of a film is the page as it settles, or the film fails and says why', () =>

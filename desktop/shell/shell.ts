@@ -157,8 +157,8 @@ export type OffscreenPage = {
    * `evaluate` cannot answer.
    */
   listen(listener: SocketListener): string
-  /** A transparent page stays transparent. */
-  captureRgba(clip?: PixelClip): Promise<RgbaImage>
+  /** A transparent page stays transparent. A smaller scale gives fewer pixels, much sooner. */
+  captureRgba(clip?: PixelClip, scale?: number): Promise<RgbaImage>
   capturePng(clip?: PixelClip): Promise<Buffer>
   fontsUsed(): Promise<FontUse[]>
   /** The page ended by itself, by a crash for example. Calls under way fail then. */

@@ -2,9 +2,10 @@
 
 import type {} from '../delayRender'
 import type { InkJob } from './inkWorker'
-import { type Markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
+import { layersOf, watchCanvases } from './layers'
+import { type Markup, markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
 import { playerBox } from './playerPage'
-import { canRecord, featuresOf, isLayered, type Recording, record, release, sendInk } from './recorder'
+import { featuresOf, isRecordable, type Recording, record, release, sendInk } from './recorder'
 import { nextFrame, settled, watchPage } from './settledPage'
 import { widenStrokes } from './wideStrokes'
 
@@ -36,6 +37,8 @@ declare global {
 let failure: string | null = null
 let lastLook: string | null = null
 let lastFrame: number | null = null
+let isNew = true
+let isAtRest = false
 let taken = () => {}
 let line: Promise<unknown> = Promise.resolve()
 const pinned = ownStyle()
@@ -74,6 +77,7 @@ const drawnPage = {
         await Promise.race([nextFrame(), new Promise(resolve => setTimeout(resolve, 50))])
       }
       lastLook = lastFrame = null
+      isNew = true
       const { fps, frames, width, height } = window.__lq!
       return { fps, frames, width, height }
     }),
@@ -104,6 +108,8 @@ const drawnPage = {
       }).catch(reject)
     }),
   taken: () => taken(),
+  /** Whether the page, as long as it is shown, may be looked at in several sizes. */
+  isResizable: () => isAtRest && document.getAnimations().length === 0 && layersOf(markup()).isResizable,
 
   /** The fonts that the page brings along, and the installed ones that it points at. */
   declaredFonts: () => ({
@@ -129,9 +135,10 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
     recorded?.image.close()
     recorded = null
     widenStrokes(shown)
-    const features = wish && canRecord && !isLayered(shown) ? featuresOf(shown) : []
+    const features = wish && isRecordable(shown) ? featuresOf(shown) : []
     if (features.length === 0 || features.some(feature => wish!.avoid.includes(feature))) {
-      release()
+      if (release() || isNew) await beginBefore(frame)
+      isNew = false
       await nextFrame()
       return
     }
@@ -139,7 +146,8 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
     await nextFrame()
     recorded = { image: await recording, features }
   }
-  const shown = await settled(draw, markup => before !== null && lookOf(markup) === before)
+  const shown = await settled(draw, found => before !== null && lookOf(found) === before)
+  isAtRest = shown !== null
   complain()
   if (isNext) {
     lastFrame = frame
@@ -150,6 +158,19 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
     return 'same'
   }
   return recorded ?? 'shown'
+}
+
+/**
+ * A layer that is stretched looks sharper in its first frame than in all others. It must have that one behind it, or
+ * such frames would stand wherever another page joins in, or one that recorded itself stops to.
+ */
+async function beginBefore(frame: number) {
+  if (frame === 0) return
+  const player = window.__lq!.player.current!
+  player.seekTo(frame - 1)
+  await nextFrame()
+  await nextFrame()
+  player.seekTo(frame)
 }
 
 /** Null for a page that may look different the next time, whatever its markup says. */
@@ -172,6 +193,7 @@ function complain() {
 
 if (new URLSearchParams(location.search).has('export')) {
   watchPictures()
+  watchCanvases()
   addEventListener('error', ({ error }) => {
     if (error) failure = error.message || String(error)
   })

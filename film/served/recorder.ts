@@ -1,8 +1,9 @@
 // Pictures by screenshot are drawn, read back, packed, turned into text, and all of that undone again. A page can also
 // record its elements into a canvas that lies around them, for a small part of the work. The browser calls that way
-// experimental, and what lies in layers of its own is drawn otherwise there.
+// experimental.
 
 import { drawInk, type InkAnswer, type InkJob, type InkStart } from './inkWorker'
+import { layersOf } from './layers'
 import type { Markup } from './pageFiles'
 
 type RecordingCanvas = HTMLCanvasElement & {
@@ -17,18 +18,13 @@ const waiting = new Map<number, { resolve: () => void; reject: (error: Error) =>
 let worker: Worker | null = null
 
 /** Other browsers, and older ones, have only a part of this or nothing. */
-export const canRecord =
+const canRecord =
   'captureElementImage' in canvas &&
   'moveBefore' in document.body &&
   'drawElementImage' in OffscreenCanvasRenderingContext2D.prototype
 
-// Even a third dimension that nothing moves in makes a layer, whose edges are softer.
-const LAYERED =
-  /preserve-3d|perspective|will-change|backface|position: ?(fixed|sticky)|3d\(|translateZ|rotate([XY]|: ?(x|y|-?[\d.]+ ))|<(canvas|iframe|video|object|embed)/
-
-/** Whether the page has to be drawn by screenshot. */
-export const isLayered = ({ elements, rules }: Markup) =>
-  LAYERED.test(elements) || LAYERED.test(rules) || [...document.body.children].some(isBesideRoot)
+export const isRecordable = (shown: Markup) =>
+  canRecord && layersOf(shown).isRecordable && ![...document.body.children].some(isBesideRoot)
 
 const isBesideRoot = (element: Element) =>
   element !== canvas && element.id !== 'root' && element.getClientRects().length > 0
@@ -84,11 +80,12 @@ export function record(socket: string): Promise<Recording> {
   })
 }
 
-/** Gives the page its own shape back, before a screenshot. */
-export function release() {
-  if (!canvas.isConnected) return
+/** Gives the page its own shape back, before a screenshot. False when it had that already. */
+export function release(): boolean {
+  if (!canvas.isConnected) return false
   document.body.moveBefore(rootOf(), canvas)
   canvas.remove()
+  return true
 }
 
 /** Draws the recording and sends its pixels. */

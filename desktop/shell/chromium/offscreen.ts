@@ -116,14 +116,15 @@ export function createOffscreen(options: {
       width: Math.round(size.widthPx * page.density),
       height: Math.round(size.heightPx * page.density),
     })
-    const screenshot = async (clip: PixelClip) => {
+    const screenshot = async (clip: PixelClip, scale = 1) => {
       const { x, y, width, height } = whole()
-      const isWhole = clip.x === x && clip.y === y && clip.width === width && clip.height === height
+      const isWhole =
+        scale === 1 && clip.x === x && clip.y === y && clip.width === width && clip.height === height
       const { data } = await tab.send('Page.captureScreenshot', {
         format: 'png',
         optimizeForSpeed: true,
         // Naming the clip makes the browser lay the page out once more.
-        ...(!isWhole && { clip: cssClip(clip, page.density) }),
+        ...(!isWhole && { clip: { ...cssClip(clip, page.density), scale } }),
       })
       return Buffer.from(asString(data), 'base64')
     }
@@ -140,7 +141,7 @@ export function createOffscreen(options: {
         return address
       },
       capturePng: (clip = whole()) => screenshot(clip),
-      captureRgba: async (clip = whole()) => toRgba(await screenshot(clip)),
+      captureRgba: async (clip = whole(), scale) => toRgba(await screenshot(clip, scale)),
       fontsUsed: () => fontsUsed(tab),
       onGone(listener) {
         goneListeners.add(listener)
@@ -171,7 +172,6 @@ const cssClip = ({ x, y, width, height }: PixelClip, density: number) => ({
   y: y / density,
   width: width / density,
   height: height / density,
-  scale: 1,
 })
 
 async function loadPage(tab: DevtoolsSession, address: string) {

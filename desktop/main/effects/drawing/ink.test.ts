@@ -11,6 +11,8 @@ test('ink fills whole frames, and leaves nothing in the next', () => {
   expect(pixels(paint(NO_INK))).toEqual(Array(8).fill(0))
   const data = Uint8Array.from({ length: 32 }, (_, index) => index)
   expect([...paint(inkOf({ width: 4, height: 2, data }))]).toEqual([...data])
+  const part = { width: 2, height: 2, data: new Uint8Array(Uint32Array.of(1, 2, 3, 4).buffer) }
+  expect(pixels(paint(inkOf(part, { x: 1, y: 0 }, 4)))).toEqual([0, 1, 2, 0, 0, 3, 4, 0])
 })
 
 test('a picture finds whoever waits for it by its number', async () => {

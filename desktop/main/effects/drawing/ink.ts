@@ -11,11 +11,23 @@ export type Ink = Uint32Array
 
 export const NO_INK: Ink = Uint32Array.of(0)
 
-export function inkOf({ width, height, data }: RgbaImage): Ink {
-  const ink = new Uint32Array(2 + width * height)
-  ink[1] = 2 * width * height
-  new Uint8Array(ink.buffer, 8).set(data)
-  return ink
+/** Of a picture that stands at this place in a frame so wide. */
+export function inkOf({ width, height, data }: RgbaImage, place = { x: 0, y: 0 }, frameWidth = width): Ink {
+  const ink = new Uint32Array(1 + height * (width + 3))
+  const bytes = new Uint8Array(ink.buffer)
+  const gap = frameWidth - width
+  ink[0] = place.y * frameWidth + place.x
+  let to = 1
+  for (let row = 0; row < height; row++) {
+    if (row > 0 && gap > 0) {
+      ink[to++] = 2 * gap + 1
+      ink[to++] = 0
+    }
+    ink[to++] = 2 * width
+    bytes.set(data.subarray(4 * row * width, 4 * (row + 1) * width), 4 * to)
+    to += width
+  }
+  return ink.subarray(0, to)
 }
 
 /** Lays ink out as whole frames, in one and the same memory: each is gone when the next is asked for. */

@@ -2,9 +2,10 @@
 
 import type { Cue } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
-import type { FontUse, OffscreenPage, RgbaImage, Shell } from '../../../shell/shell'
-import { createCanvas, createInkInbox, type Ink, inkOf } from './ink'
+import type { FontUse, OffscreenPage, Shell } from '../../../shell/shell'
+import { createCanvas, createInkInbox, type Ink } from './ink'
 import { createProof, looksSame, type Proof } from './proofs'
+import { checkSize, takeInk } from './takeInk'
 
 /** Larger pictures come from a page of at most this size, drawn more densely: the page's own work stays bounded. */
 const MAX_PAGE_EDGE = 1920
@@ -73,16 +74,11 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         await evaluate(page, '__lqDrawn.taken()').catch(() => {}) // the page's end fails `take` already
       }
     }
-    const whole = () => ({ x: 0, y: 0, ...size })
-    function checkSize({ width, height }: Pick<RgbaImage, 'width' | 'height'>) {
-      if (width === size.width && height === size.height) return
-      throw new Error(`drawn at ${width}×${height}, not ${size.width}×${size.height}`)
-    }
-    async function shownInk(): Promise<Ink> {
-      const picture = await taken(() => page.captureRgba(whole()))
-      checkSize(picture)
-      return inkOf(picture)
-    }
+    const shownInk = () =>
+      taken(async () => {
+        const isResizable = (await page.evaluate('__lqDrawn.isResizable()')) === true
+        return takeInk(page, size, { isResizable })
+      })
     const show = (frame: number) => evaluate(page, `__lqDrawn.draw(${frame})`)
 
     /** Lets the page draw the frame itself, if it can. */
@@ -158,8 +154,8 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       /** A PNG of exactly the stage's size: for single pictures. */
       async draw(frame: number): Promise<Buffer> {
         await show(frame)
-        const png = await taken(() => page.capturePng(whole()))
-        checkSize({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) })
+        const png = await taken(() => page.capturePng({ x: 0, y: 0, ...size }))
+        checkSize({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) }, size)
         return png
       },
 
