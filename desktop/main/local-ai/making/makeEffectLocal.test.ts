@@ -37,10 +37,11 @@ beforeEach(() => {
   ]
   writeFileSync(join(home, 'result.json'), JSON.stringify({ result: { styles } }))
 })
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  // What a make leaves to the hub's script goes on after it, and writes here.
+  await vi.waitFor(() => rmSync(home, { recursive: true, force: true }), 30_000)
 })
 
 type Plan = JsonRecord[] | null
