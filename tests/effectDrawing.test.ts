@@ -28,8 +28,8 @@ export const Effect = ({ cue }: any) => (
 function library() {
   const made = testLibrary({ openOffscreen: pages.openOffscreen })
   effects = made.start()
-  function square(name: string, more: object = {}) {
-    const { id, dir } = made.put(name)
+  function square(name: string, more: object = {}, group = '') {
+    const { id, dir } = made.put(name, { group })
     writeFileSync(join(dir, 'src', 'Effect.tsx'), SQUARE)
     const type = { class: 'a', name: 'A', kind: 'other', parts: [] }
     const template = { canvas: { width: 101, height: 51, fps: 10 }, effects: [type], ...more }
@@ -76,7 +76,8 @@ function colours(movie: string, x: number, y: number): string[] {
 test('cards get their pictures, and the motion test tells what moves', async () => {
   const { square, pushed } = library()
   const second = { class: 'b', name: 'B', canvas: { width: 1440, height: 720 } }
-  const { id, dir } = square('Moving', { effects: [{ class: 'a', name: 'A' }, second, { class: 'none' }] })
+  const types = [{ class: 'a', name: 'A' }, second, { class: 'none' }]
+  const { id, dir } = square('Moving', { effects: types }, 'Several types stay together in a group')
   writeJson(join(dir, 'content.json'), { cues: [cue('red'), { ...cue('blue'), class: 'b' }] })
   effects.listEffects()
   await vi.waitFor(() => expect(effects.listEffects()[0]?.stills).toHaveLength(2))

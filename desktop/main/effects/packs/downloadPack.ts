@@ -12,7 +12,7 @@ import { systemTar } from '../../../../shared/node/platform'
 import type { GalleryAnswer } from '../../../bridge/effects'
 import { CANCELLED, throwIfCancelled } from '../../base/cancelling'
 import { readJson } from '../../base/jsonFiles'
-import { report } from '../../base/report'
+import { reportUnless } from '../../base/report'
 import type { CallServer, ServerFile } from '../../base/serverCall'
 import { run } from '../../media/ffmpeg'
 import type { BusyMarks } from '../library/busyMarks'
@@ -59,7 +59,7 @@ export function createDownloads(deps: DownloadDeps) {
     } catch (error) {
       if (stop.signal.aborted) return { ok: false, error: CANCELLED }
       if (error instanceof Refused) return { ok: false, error: error.message }
-      report('Downloading an effect', error)
+      reportUnless('offline', 'Downloading an effect', error)
       return { ok: false, error: 'broken' }
     } finally {
       downloads.delete(id)

@@ -55,8 +55,9 @@ test('versions go out oldest first, with the files that the server lacks', async
   const { server, folder, box, add, ids } = testBox()
   server.answers = [503]
   server.member = ''
-  add('second', Date.now() - 5)
-  add('first', Date.now() - 10)
+  const now = Date.now()
+  add('second', now)
+  add('first', now - 1)
   add('of ada', 1, { who: 'ada' })
   await box.flush() // nobody is signed in
   server.member = 'mei'
