@@ -14,7 +14,10 @@ export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): Rgb
     })
   }
   // Soft rims and what JPEG made of them reach further than the cut-outs.
-  const source = above(stepsFrom(taken, w, h), Math.max(3, Math.round(0.005 * longer)))
+  const reach = Math.max(3, Math.round(0.005 * longer))
+  // What remains as a sliver, as within a narrow letter, would stand in the new background like a splinter.
+  const open = above(stepsFrom(taken, w, h), 2 * reach)
+  const source = notAbove(stepsFrom(open, w, h), reach)
   if (!source.includes(1)) return null
   const data = picture.data.slice()
   fillHole(data, notAbove(source, 0), source, { w, h }, Math.round(0.015 * longer))

@@ -58,6 +58,15 @@ test('grain goes on through a hole, each time alike', () => {
   expect(fill()).toEqual(data)
 })
 
+test('the edge of a table goes on through a hole, and does not run out', () => {
+  const room = (x: number, y: number) => (y < 62 ? 200 - x * 0.4 : 70)
+  const data = filledOver(room, (x, y) => Math.hypot(x - 80, y - 60) < 24)
+  for (const x of [65, 80, 95]) {
+    const column = Array.from({ length: 48 }, (_, y) => data[((y + 36) * w + x) * 4]!)
+    expect(column.filter(value => value > 95 && value < 130).length).toBeLessThan(4)
+  }
+})
+
 test('between two letters the background tells how it goes on', () => {
   const glow = (x: number) => 200 - Math.abs(x - 80)
   const letters = [50, 90].map(x => ({

@@ -1,6 +1,6 @@
 import { where } from './areas'
-import { spread } from './fillHole'
 import { whereSet } from './halved'
+import { spread } from './spread'
 
 /** Colours a wide place from the source around it, as a smooth surface. Three floats a pixel, in place. */
 export function pour(colors: Float32Array, mask: Uint8Array, source: Uint8Array, w: number, h: number) {

@@ -2,13 +2,20 @@
 // the neighbours' matches and random places, on ever finer levels. The same picture always comes out the same.
 
 import { half, whereSet } from './halved'
+import { spread } from './spread'
 
 /** Patches reach this far from their centre. */
 const REACH = 3
 const SIDE = 2 * REACH + 1
 const PIXELS = SIDE * SIDE
-const COARSEST = 64
+/** Smaller, the hole would leave hardly a whole patch of the picture. */
+const COARSEST = 100
+const FIRST_ROUNDS = 30
 const SEED = 7
+/** What a patch costs for coming from the other end of the picture: near things are as large, as sharp and as lit. */
+const FAR_AWAY = 700
+/** Smooth patches fit everywhere a little. They cost more where the picture around the hole is grainy. */
+const WRONG_GRAIN = 1.5
 const MANY = 150_000
 const TOO_MANY = 600_000
 
@@ -40,13 +47,14 @@ export function chance(seed: number): () => number {
   }
 }
 
-/** Changes the colours of the hole in place. */
-export function weave(level: WeaveLevel) {
+/** Changes the colours of the hole in place, and tells for each of its pixels which one of the picture it looks like. */
+export function weave(level: WeaveLevel): Int32Array | null {
   const levels = [level]
   while (Math.min(levels.at(-1)!.w, levels.at(-1)!.h) > COARSEST) levels.push(coarser(levels.at(-1)!))
   const next = chance(SEED)
   let field: Field | null = null
   while (levels.length > 0) field = weaveLevel(levels.pop()!, field, next, levels.length === 0)
+  return field?.match ?? null
 }
 
 function coarser({ rgb, source, hole, w, h }: WeaveLevel): WeaveLevel {
@@ -63,18 +71,25 @@ function coarser({ rgb, source, hole, w, h }: WeaveLevel): WeaveLevel {
   return { rgb: all.values, source: known.known, hole: holes, w: all.w, h: all.h }
 }
 
-/** Which pixels are the centre of a patch made of source only, and the mean colours of those patches. */
+/** Which pixels are the centre of a patch made of source only, with its mean colour and how grainy it is. */
 function patchesOf({ rgb, source, w, h }: WeaveLevel) {
   const isCandidate = new Uint8Array(w * h)
+  const grains = new Float32Array(w * h)
+  const steps = new Float64Array(w)
   const means = new Float32Array(w * h * 3)
   const counts = new Float64Array(w)
   const sums = new Float64Array(w * 3)
+  const grainAt = (x: number, y: number) => {
+    const at = (y * w + x) * 3 + 1
+    return Math.abs(rgb[at]! - rgb[x > 0 ? at - 3 : at]!) + Math.abs(rgb[at]! - rgb[y > 0 ? at - w * 3 : at]!)
+  }
   const addRow = (y: number, sign: 1 | -1) => {
     for (let x = 0, at = y * w; x < w; x++, at++) {
       counts[x]! += sign * source[at]!
       sums[x * 3]! += sign * rgb[at * 3]!
       sums[x * 3 + 1]! += sign * rgb[at * 3 + 1]!
       sums[x * 3 + 2]! += sign * rgb[at * 3 + 2]!
+      steps[x]! += sign * grainAt(x, y)
     }
   }
   let count = 0
@@ -83,7 +98,9 @@ function patchesOf({ rgb, source, w, h }: WeaveLevel) {
     if (y < SIDE - 1) continue
     let patch = 0
     let [r, g, b] = [0, 0, 0]
+    let grain = 0
     for (let x = 0; x < w; x++) {
+      grain += steps[x]!
       patch += counts[x]!
       r += sums[x * 3]!
       g += sums[x * 3 + 1]!
@@ -93,19 +110,21 @@ function patchesOf({ rgb, source, w, h }: WeaveLevel) {
         const at = (y - REACH) * w + x - REACH
         isCandidate[at] = 1
         count++
+        grains[at] = grain / PIXELS
         means[at * 3] = r / PIXELS
         means[at * 3 + 1] = g / PIXELS
         means[at * 3 + 2] = b / PIXELS
       }
       const gone = x - SIDE + 1
       patch -= counts[gone]!
+      grain -= steps[gone]!
       r -= sums[gone * 3]!
       g -= sums[gone * 3 + 1]!
       b -= sums[gone * 3 + 2]!
     }
     addRow(y - SIDE + 1, -1)
   }
-  return { isCandidate, means, count }
+  return { isCandidate, means, grains, count }
 }
 
 /** How many steps each hole pixel lies from the source; 0 where no way leads there. */
@@ -147,24 +166,26 @@ function weaveLevel(
   isFinest: boolean,
 ): Field | null {
   const { rgb, source, hole, w, h } = level
-  const { isCandidate, means, count } = patchesOf(level)
+  const { isCandidate, means, grains, count } = patchesOf(level)
   if (count === 0) return null
   const holes = whereSet(hole, 1)
   const depth = depthsOf(source, hole, holes, w)
+  spread(grains, isCandidate, w, h, 1)
   const match = new Int32Array(w * h).fill(-1)
   inherit()
 
   // By place in `holes`: a whole map of either would cost hundreds of megabytes.
   const costs = new Float32Array(holes.length)
   const guess = new Float32Array(holes.length * 3)
-  for (let i = 0; i < holes.length; i++) guess.set(rgb.subarray(holes[i]! * 3, holes[i]! * 3 + 3), i * 3)
-
   const isLarge = holes.length > TOO_MANY
   const searches = !(isFinest && isLarge)
-  const rounds = !coarse ? 12 : isLarge ? 1 : holes.length > MANY ? 3 : 5
+  const rounds = !coarse ? FIRST_ROUNDS : isLarge ? 1 : holes.length > MANY ? 3 : 5
   const indexOf = isFinest ? null : new Int32Array(w * h)
   if (indexOf) for (let i = 0; i < holes.length; i++) indexOf[holes[i]!] = i
-  vote()
+  // What the coarser level found holds for this one as well. On the coarsest, the first guess is all there is.
+  if (coarse) vote()
+  for (let i = 0; i < holes.length; i++) guess.set(rgb.subarray(holes[i]! * 3, holes[i]! * 3 + 3), i * 3)
+  if (!coarse) vote()
   for (let round = 0; round < rounds; round++) {
     for (let i = 0; i < holes.length; i++) costs[i] = costOf(i, match[holes[i]!]!, Number.POSITIVE_INFINITY)
     for (let i = 0; i < holes.length; i++) improve(i, -1)
@@ -202,7 +223,15 @@ function weaveLevel(
     const dr = guess[i * 3]! - means[candidate * 3]!
     const dg = guess[i * 3 + 1]! - means[candidate * 3 + 1]!
     const db = guess[i * 3 + 2]! - means[candidate * 3 + 2]!
-    let sum = (dr * dr + dg * dg + db * db) * PIXELS * 0.5
+    const rougher = grains[at]! - grains[candidate]!
+    const column = candidate % w
+    const across = column - x
+    const down = (candidate - column) / w - y
+    let sum =
+      PIXELS *
+      ((dr * dr + dg * dg + db * db) * 0.5 +
+        rougher * rougher * WRONG_GRAIN +
+        (FAR_AWAY * Math.sqrt(across * across + down * down)) / Math.max(w, h))
     const limit = bound * PIXELS
     const left = Math.max(-REACH, -x)
     const right = Math.min(REACH, w - 1 - x)
