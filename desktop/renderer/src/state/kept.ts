@@ -3,6 +3,7 @@
 /** The keys of what belongs to the signed-in member. Signing out drops them all. */
 export const KEPT = {
   drafts: 'lumaquill.drafts',
+  elementWords: 'lumaquill.elementWords',
   member: 'lumaquill.member',
   projects: 'lumaquill.projects',
 }

@@ -6,7 +6,10 @@ import { control, fakeBridge, isShown, press, pressKey, show } from '../../state
 import { ElementText } from './ElementText'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  localStorage.clear()
+})
 
 const cueOf = (...texts: string[]): Cue => ({
   ...{ id: 'element_1', class: 'element', start: 0, end: 3 },
@@ -84,15 +87,28 @@ test('lines beyond those of the effect go on in its last; Enter saves only where
   expect(one.saved).toEqual([['FALL']])
 })
 
-test('words that cannot be changed come back with the reason; a picture learns its letters first', async () => {
-  const { saved, box, type, wait, answer } = await open(null, 'SUMMER')
-  await type('FALL')
-  await wait(700)
-  expect([saved, isShown('pic-text-failed')]).toEqual([[['FALL']], false])
-  await answer(false)
-  expect([box().value, isShown('pic-text-failed')]).toEqual(['SUMMER', true])
-  await type('F')
+test('words that could not be saved stay, here and for the next look, until they are; a picture learns its letters first', async () => {
+  const first = await open(null, 'SUMMER')
+  await first.type('FALL')
+  await first.wait(700)
+  expect([first.saved, isShown('pic-text-failed')]).toEqual([[['FALL']], false])
+  await first.answer(false)
+  expect([first.box().value, isShown('pic-text-failed')]).toEqual(['FALL', true])
+  await press('pic-text-retry')
+  expect(first.saved).toEqual([['FALL'], ['FALL']])
+  await first.answer(false)
+  await first.leave()
+  await first.answer(false)
+
+  const second = await open(cueOf('SUMMER'), 'SUMMER')
+  expect([second.box().value, isShown('pic-text-failed')]).toEqual(['FALL', true])
+  await press('pic-text-retry')
+  await second.answer(true)
   expect(isShown('pic-text-failed')).toBe(false)
-  await pressKey(box(), 'Escape')
-  expect(box().value).toBe('SUMMER')
+  await second.leave()
+
+  const third = await open(cueOf('FALL'), 'SUMMER')
+  await third.type('F')
+  await pressKey(third.box(), 'Escape')
+  expect(third.box().value).toBe('FALL')
 })

@@ -8,6 +8,7 @@ import { bridge } from '../../state/bridge'
 import { resolveNames } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
 import { withWords, wordsOf } from './elementWords'
+import { dropWords, keepWords, unsavedWords } from './unsavedWords'
 
 const QUIET_MS = 700
 const MOST_CHARS = 400
@@ -25,7 +26,7 @@ type Element = {
 
 export function ElementText(props: Element) {
   const { original } = props
-  const { fx, pic } = useStrings()
+  const { fx, pic, retry } = useStrings()
   const { shown, busy, wordless, failed, type, save, drop } = useWords(props)
   const box = useRef<HTMLTextAreaElement>(null)
   return (
@@ -77,20 +78,25 @@ export function ElementText(props: Element) {
         )}
       </div>
       {failed && (
-        <p role="status" data-ui-id="pic-text-failed" className="text-failure text-xs">
-          {pic.textFailed}
-        </p>
+        <div className="flex items-start gap-2 text-xs">
+          <p role="status" data-ui-id="pic-text-failed" className="min-w-0 flex-1 text-failure">
+            {pic.textFailed}
+          </p>
+          <Button variant="outline" size="xs" data-ui-id="pic-text-retry" onClick={() => save()}>
+            {retry}
+          </Button>
+        </div>
       )}
     </div>
   )
 }
 
 function useWords(props: Element) {
-  const { cue, original } = props
+  const { effect, cue, original } = props
   const saved = wordsOf(cue) ?? original
-  const [edit, setEdit] = useState<string | null>(null)
+  const [edit, setEdit] = useState(() => unsavedWords(effect))
   const [busy, setBusy] = useState(false)
-  const [failed, setFailed] = useState(false)
+  const [failed, setFailed] = useState(edit !== null && edit !== saved)
   if (edit !== null && edit === saved && !busy) setEdit(null)
 
   /** What saves go by, also once the editor is gone. */
@@ -116,6 +122,7 @@ function useWords(props: Element) {
     if (text === null) return
     if (now.isSaving) now.next = text
     else if (text !== now.saved) void saveAll(text)
+    else dropWords(effect)
   }
 
   async function saveAll(first: string) {
@@ -127,11 +134,12 @@ function useWords(props: Element) {
       if (written) {
         now.cue = written
         now.saved = wordsOf(written)!
+        if (unsavedWords(effect) === text) dropWords(effect)
       }
       setFailed(!written)
       const sent = text
-      // What was typed meanwhile stays.
-      setEdit(edit => (edit === sent ? written && wordsOf(written) : edit))
+      // What was typed meanwhile stays, and so does what could not be saved.
+      setEdit(edit => (written && edit === sent ? wordsOf(written) : edit))
     }
     now.isSaving = false
     setBusy(false)
@@ -160,6 +168,7 @@ function useWords(props: Element) {
       setFailed(false)
       setEdit(text)
       now.edit = text
+      keepWords(effect, text)
       clearTimeout(now.timer)
       now.timer = setTimeout(() => save(), QUIET_MS)
     },
@@ -167,6 +176,8 @@ function useWords(props: Element) {
     drop() {
       clearTimeout(now.timer)
       now.edit = null
+      dropWords(effect)
+      setFailed(false)
       setEdit(null)
     },
   }

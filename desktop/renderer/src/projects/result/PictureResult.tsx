@@ -130,6 +130,7 @@ function ElementsScreen({ project, work }: { project: Project; work: Work | null
               )}
               <EffectTray
                 loading={false}
+                awaitsFirst={screen.awaitsWhole}
                 items={cards}
                 picked={current?.style.id ?? null}
                 onPick={screen.pick}

@@ -45,12 +45,17 @@ export function shownResult(
 export const elementOf = (found: FoundElements | null, title: string): PictureElement | null =>
   found?.elements.find(element => element.title === title) ?? null
 
-/** What every picture should have besides its elements, and this one lacks. */
+export type Addition = 'background' | 'whole'
+
+/** What every picture should have besides its elements, and this one lacks. `refused` are those that it cannot have. */
 export function missingElement(
   result: GetHubResult | null,
   found: FoundElements | null,
-): 'background' | 'whole' | null {
+  refused: readonly Addition[],
+): Addition | null {
   if (!result || !found || result.styles.length === 0) return null
-  if (!found.elements.some(({ background }) => background)) return 'background'
-  return result.styles.length > 1 && !found.elements.some(({ whole }) => whole) ? 'whole' : null
+  const lacks = (which: Addition) =>
+    !refused.includes(which) && !found.elements.some(element => element[which])
+  if (lacks('background')) return 'background'
+  return result.styles.length > 1 && lacks('whole') ? 'whole' : null
 }

@@ -10,6 +10,7 @@ import { cutPictureOf, effectRows, lineRows, lookRows } from './detailRows'
 import { drawingOf, lineAt, ownAfter, ownAt, ownDrawings } from './drawings'
 import { madeAt, madeCovers, spansOf } from './extraction'
 import { panelRows, partOf } from './panelRows'
+import { missingElement } from './pictureView'
 import { buildModel, cueText, flowerLook, lookOfStyle, REGULAR_LOOK, withOwnCues } from './resultModel'
 import { currentOf, styleSpans } from './resultPick'
 import { makesOf } from './useMakes'
@@ -289,4 +290,13 @@ test('a make counts while something can still come of it', () => {
   expect(counts(task('failed'))).toEqual([false, false]) // nothing is left to run again
   const run = { kind: 'make', state: 'running', projectId: 'a', title: 'S1' } as const
   expect(views.map(view => makesOf('a', new Map(), [run]).of(view).inChat)).toEqual([true, false])
+})
+
+test('a picture gets a background and then the whole, and the whole alone where there can be no background', () => {
+  const two = result([style('S1'), style('S2')], [], {})
+  const found = (...elements: object[]) => ({ elements }) as never
+  expect(missingElement(two, found({}), [])).toBe('background')
+  expect(missingElement(two, found({}), ['background'])).toBe('whole')
+  expect(missingElement(two, found({}, { background: true }), [])).toBe('whole')
+  expect(missingElement(two, found({ whole: true }), ['background'])).toBeNull()
 })

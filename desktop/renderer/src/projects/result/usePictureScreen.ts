@@ -15,7 +15,16 @@ import type { Work } from '../../tasks/estimate'
 import { useProjectStrings } from '../list/runFailure'
 import { elementsOf } from '../pictures/pictureElements'
 import { readFound, useSetup } from '../setup/setupSteps'
-import { elementOf, keepView, missingElement, pictureView, shownResult, styleOf, withId } from './pictureView'
+import {
+  type Addition,
+  elementOf,
+  keepView,
+  missingElement,
+  pictureView,
+  shownResult,
+  styleOf,
+  withId,
+} from './pictureView'
 import { currentOf } from './resultPick'
 import { useMakes } from './useMakes'
 import { useResult, useResultModel } from './useResultModel'
@@ -29,7 +38,8 @@ export function usePictureScreen(project: Project, work: Work | null) {
   const { id, updatedAt } = project
   const { pic, kitchen, undo, removeFailed } = useProjectStrings(project)
   const read = useResult(project)
-  const found = elementsOf(useSetup(id).found)
+  const answer = useSetup(id).found
+  const found = elementsOf(answer)
   const makes = useMakes(id)
 
   const [view, setView] = useState(() => pictureView(id))
@@ -88,15 +98,22 @@ export function usePictureScreen(project: Project, work: Work | null) {
     return () => removeEventListener(HOWTO_LOOK, onLook)
   })
 
-  const missing = work ? null : missingElement(read, found)
+  /** A clear picture, or one that is covered whole, has no background. */
+  const [refusedParts, setRefusedParts] = useState<readonly Addition[]>([])
+  const missing = work ? null : missingElement(read, found, refusedParts)
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is asked for once, whatever else changes
   useEffect(() => {
     if (!missing) return
     let live = true
     const ask = missing === 'background' ? bridge().addBackground : bridge().addWhole
     ask(id, resolveNames())
-      .then(made => (made && live ? take(made) : undefined))
-      .catch(() => {}) // the elements are all there without it
+      .catch(() => null) // the elements are all there without it
+      .then(made => {
+        if (!live) return
+        if (made) return take(made)
+        setRefusedParts(now => [...now, missing])
+      })
+      .catch(() => {})
     return () => {
       live = false
     }
@@ -173,6 +190,11 @@ export function usePictureScreen(project: Project, work: Work | null) {
     line: current.line,
     elementOf: (title: string) => elementOf(found, title),
     partIds,
+    /** The whole picture will come, and stand before all others. */
+    awaitsWhole:
+      result.styles.length > 1 &&
+      !refusedParts.includes('whole') &&
+      (answer === undefined || found?.elements.some(({ whole }) => whole) === false),
     isShown,
     allShown:
       partIds.length > 0 &&

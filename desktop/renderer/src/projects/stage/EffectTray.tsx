@@ -41,10 +41,12 @@ export function EffectTray(props: {
   onShow?: Switch
   onMenu?: (event: MouseEvent, id: string) => void
   loading: boolean
+  /** One more is on its way that will stand first. Its place is kept, so that no card moves under the pointer. */
+  awaitsFirst?: boolean
 }) {
-  const { items, picked, loading, ...actions } = props
+  const { items, picked, loading, awaitsFirst = false, ...actions } = props
   const tray = useRef<HTMLDivElement>(null)
-  const full = items.length > FULL
+  const full = items.length + Number(awaitsFirst) > FULL
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new pick and new cards both may hide the picked one
   useEffect(() => {
     tray.current?.querySelector('[data-picked]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -56,6 +58,7 @@ export function EffectTray(props: {
       className="grid gap-2"
       style={{ gridTemplateColumns: `repeat(auto-fill, minmax(${full ? 128 : 148}px, 1fr))` }}
     >
+      {awaitsFirst && <Placeholder card={0} />}
       {loading
         ? Array.from({ length: PLACEHOLDERS }, (_, index) => <Placeholder key={index} card={index} />)
         : items.map((item, index) => (
