@@ -20,15 +20,18 @@ export function useChatImageInput(onImages: (images: File[]) => void) {
     event.preventDefault()
     onImages(images)
   }
+  function accept(event: DragEvent) {
+    if (!holdsFiles(event.dataTransfer)) return
+    event.preventDefault()
+    setDragging(true)
+  }
   return {
     dragging,
     onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
     dropHandlers: {
-      onDragOver(event: DragEvent) {
-        if (!holdsFiles(event.dataTransfer)) return
-        event.preventDefault()
-        setDragging(true)
-      },
+      // Without it a drop is lost that comes as the pointer moves from one part of the box to the next.
+      onDragEnter: accept,
+      onDragOver: accept,
       onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
         if (!currentTarget.contains(relatedTarget as Node | null)) setDragging(false)
       },

@@ -83,6 +83,8 @@ export function DropAnywhere() {
         <div
           key={id}
           data-ui-id={`drop-${id}`}
+          // Without it a drop is lost that comes as the pointer moves from one part of this to the next.
+          onDragEnter={event => event.preventDefault()}
           onDragOver={event => {
             event.preventDefault()
             setOver(id)

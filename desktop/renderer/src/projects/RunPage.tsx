@@ -53,6 +53,8 @@ function StartPage({ tool }: { tool: HubTab }) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside takes files too
     <div
       data-ui-id={`${tool}-start`}
+      // Without it a drop is lost that comes as the pointer moves from one part of this to the next.
+      onDragEnter={onDragOver}
       onDragOver={onDragOver}
       onDragLeave={onDragLeave}
       onDrop={onDrop}

@@ -7,6 +7,7 @@ import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { DropAnywhere } from './DropAnywhere'
 import { DocView } from './folder/DocView'
 import { ProjectName } from './ProjectHeader'
+import { RunPage } from './RunPage'
 
 const project = { id: 'a', name: 'Trip' } as Project
 
@@ -111,4 +112,14 @@ test('what a drag over the window offers, and that it goes with the drag', async
   await act(async () => vi.advanceTimersByTime(1))
   expect(isShown('drop-anywhere')).toBe(false)
   vi.useRealTimers()
+})
+
+// A browser drops nothing on what did not accept the pointer's way onto it, and a drop may follow at once.
+test('the start page takes a drop as soon as the pointer is on any part of it', async () => {
+  fakeBridge({})
+  await show(<RunPage tool="pic" />)
+  const enter = new Event('dragenter', { bubbles: true, cancelable: true })
+  Object.assign(enter, { dataTransfer: { types: ['Files'] } })
+  await act(async () => control('project-add').dispatchEvent(enter))
+  expect(enter.defaultPrevented).toBe(true)
 })

@@ -142,6 +142,8 @@ export function FolderExplorer(props: FolderExplorerProps) {
       data-ai-location={location}
       data-ai-instance={name}
       onKeyDown={onKeyDown}
+      // Without it a drop is lost that comes as the pointer moves from one part of this to the next.
+      onDragEnter={onDragOver}
       onDragOver={onDragOver}
       onDragLeave={event => {
         if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDraggedOver(false)

@@ -192,6 +192,8 @@ export async function importVideos(hub: Hub, files: (string | File)[], pictures 
       const imported = ids.map(id => [id, localFactsOf(facts, id)])
       return { projects: [...projects, ...waiting], local: { ...local, ...Object.fromEntries(imported) } }
     })
+    // The server may know it by now: then only its list has the row.
+    if (!getProjects().projects.some(({ id }) => id === ids[0])) await reload()
     setState({ tab: 'project', project: ids[0], projectView: 'editor', hub })
   }
   void reload()
