@@ -41,7 +41,7 @@ export async function withServer(work: (server: TestServer) => Promise<void>) {
   }
 }
 
-export function clientOf(server: TestServer, device = 'laptop') {
+export function clientOf(server: Pick<TestServer, 'address'>, device = 'laptop') {
   const client = {
     token: '',
     /** Sent with every request from now on. */

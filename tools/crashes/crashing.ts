@@ -84,7 +84,14 @@ async function startCrashing(home: string, env: Record<string, string>) {
   async function begin(kind: string, order: object | null) {
     await fill(app, films)
     const had = await belongingsOf(app.page, home)
-    const write = await kinds[kind]!.begin({ app, home, had, film: films[0]!, turn: ++turn })
+    const write = await kinds[kind]!.begin({
+      app,
+      home,
+      server: env.LUMAQUILL_SERVER!,
+      had,
+      film: films[0]!,
+      turn: ++turn,
+    })
     rmSync(notesFile, { force: true })
     if (order) writeFileSync(orderFile, JSON.stringify({ id: turn, notes: notesFile, ...order }))
     const done = write.act().then(() => settled(write.after))

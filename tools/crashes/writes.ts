@@ -1,13 +1,17 @@
 // The kinds of writes that the crash test cuts short. To add one, describe it here: what it does in the application,
 // and what the member has once it is done. The moments within it are found by themselves.
 
-import { cpSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { cpSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import { prettyJson } from '../../desktop/main/base/jsonFiles'
 import { splitId } from '../../desktop/main/effects/library/effectFiles'
-import { sourceHash } from '../../desktop/main/effects/library/sourceHash'
+import { sourceFiles, sourceHash } from '../../desktop/main/effects/library/sourceHash'
+import { PACK, stagePack } from '../../desktop/main/effects/packs/packs'
+import { metaHeader } from '../../desktop/main/effects/packs/uploadPack'
 import { changed, wishedChanges } from '../../devserver/agent/wishes'
+import { clientOf } from '../../devserver/testServer'
 import type { Cue } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
 import type { DrivenApp, DrivenPage } from '../drive'
@@ -19,6 +23,8 @@ declare const lumaquill: Bridge
 export type Round = {
   app: DrivenApp
   home: string
+  /** The server's address. */
+  server: string
   /** What the member has now. */
   had: Belongings
   /** A short film outside of the projects. */
@@ -148,6 +154,37 @@ export const kinds: Record<string, Kind> = {
   },
   'the projects folder moves': movedTo('Work', 'rename Plumcast to'),
   'the projects folder moves to another disk': movedTo('Other disk', 'write prefs.json.part'),
+  'an effect comes from the collection': {
+    async begin({ app, server, home, had, turn }) {
+      const name = `Shared ${turn}`
+      const { folder } = await effectRecord(app.page, 'effect.json')
+      const { library, id } = await newPlace(app.page, turn)
+      const stageDir = join(home, '.crashes', name)
+      const hash = stagePack(join(library, '..', folder), stageDir, { id, path: name })
+      const archive = execFileSync('tar', ['-czf', '-', '-C', stageDir, '.'])
+      const admin = clientOf({ address: server })
+      await admin.signIn('ada')
+      admin.headers = { 'x-effect-meta': metaHeader({ path: name, hash, summary: '', i18n: {} }) }
+      await admin.send('PUT', `/api/effects/${id}/pack`, archive, 'application/gzip')
+      await admin.post(`/api/effects/${id}/publish`)
+
+      rmSync(join(stageDir, PACK))
+      const base = sourceHash(stageDir)
+      const meta = { lumaquill: 1, id, origin: { kind: 'library', pack: id, hash }, base, i18n: {} }
+      const files = sourceFiles(stageDir).map(path => [
+        `Effects/${name}/${path}`,
+        whatIsIn(join(stageDir, path)),
+      ])
+      return {
+        act: () => app.page.evaluate(id => lumaquill.galleryDownload(id), id),
+        after: {
+          ...had,
+          ...Object.fromEntries([...files, ...holdingRecords(`Effects/${name}`, { 'effect.json': meta })]),
+        },
+      }
+    },
+    weakAt: [before('rename Effects/.tmp/*/pack to')],
+  },
   'an effect of several types comes apart': {
     async begin({ app, had, turn }) {
       const { library, id } = await newPlace(app.page, turn)
