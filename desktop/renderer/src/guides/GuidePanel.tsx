@@ -5,6 +5,7 @@ import { cn } from '../../../../kits/cn'
 import { MoreTrigger } from '../components/MoreTrigger'
 import { Button } from '../components/ui/button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../components/ui/dropdownMenu'
+import { useStore } from '../state/appState'
 import { useLang } from '../state/lang'
 import { useStrings } from '../words/useStrings'
 import { type Follow, follow, useLookedFor } from './followSteps'
@@ -18,9 +19,12 @@ const MARGIN = 8
 const CLEAR = 16
 const DRAG_FROM = 4
 const SETTLE_MS = 350
+/** Where the member writes or picks what to ask the chat. */
+const ASKS = '[data-ui-id="howto-asks"], [data-ui-id="chat-composer"]'
 
 /** Where the member left it, for as long as the page lives. At first it leaves the button at the bottom free. */
 let home: Place = { right: 16, bottom: 72 }
+let isMoved = false
 
 const within = ({ right, bottom }: Place, { width, height }: { width: number; height: number }): Place => ({
   right: Math.min(Math.max(right, MARGIN), Math.max(MARGIN, innerWidth - width - MARGIN)),
@@ -52,15 +56,20 @@ function usePlace() {
   const panel = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState(home)
   const pointed = usePointed()
+  const { open } = useGuide()
+  const chatOpen = useStore(state => state.chatOpen)
+  const tab = useStore(state => state.tab)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with these, what can be asked comes and goes
   useEffect(() => {
-    if (!pointed) return
-    // The page may still be scrolling to it.
+    // The page may still be scrolling to it, or the chat opening.
     const timer = setTimeout(() => {
       const box = panel.current?.getBoundingClientRect()
-      if (box) setPlace(besideTarget(within(home, box), box, pointed.getBoundingClientRect()))
+      const at = pointed ?? (isMoved ? null : document.querySelector(ASKS))
+      if (!box || !at) return
+      setPlace(now => besideTarget(within(pointed ? home : now, box), box, at.getBoundingClientRect()))
     }, SETTLE_MS)
     return () => clearTimeout(timer)
-  }, [pointed])
+  }, [pointed, open, chatOpen, tab])
 
   function drag(event: PointerEvent<HTMLElement>) {
     if (event.button !== 0 || (event.target as Element).closest('button')) return
@@ -72,6 +81,7 @@ function usePlace() {
     const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
       isDrag ||= Math.hypot(clientX - fromX, clientY - fromY) >= DRAG_FROM
       if (!isDrag) return
+      isMoved = true
       home = within({ right: from.right - clientX + fromX, bottom: from.bottom - clientY + fromY }, size)
       setPlace(home)
     }

@@ -13,7 +13,7 @@ export const en = {
   offline: "Can't reach the server. Check the connection and try again.",
   'no-frames': 'No stills could be taken from this video.',
   'local-ai':
-    "Claude Code on this Mac didn't answer. Run claude in a terminal to see why, or turn local AI off in Admin.",
+    "Claude Code on this Mac didn't answer. Run claude in a terminal to see why, or turn local AI off in Settings, under Admin.",
   'local-ai-away': "Local AI is on, but this Mac wasn't reachable. Try again.",
   'no-key': "The server isn't set up for AI yet. Ask your admin.",
   busy: 'Claude is busy right now. Try again in a moment.',
@@ -52,7 +52,8 @@ export const zh: typeof en = {
   local: '在这台电脑上没做成。把「⋯」里的任务编号复制给我们。',
   offline: '连不上服务器，检查网络后再试。',
   'no-frames': '这条视频没截到图。',
-  'local-ai': '这台 Mac 上的 Claude Code 没有回应。在终端运行 claude 看看原因，或者到「管理」里关掉本地 AI。',
+  'local-ai':
+    '这台 Mac 上的 Claude Code 没有回应。在终端运行 claude 看看原因，或者到「设置」的「管理」里关掉本地 AI。',
   'local-ai-away': '本地 AI 开着，但没连上这台 Mac，再试一次。',
   'no-key': '服务器还没配好 AI，找管理员。',
   busy: 'Claude 忙不过来，稍后再试。',

@@ -44,7 +44,10 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
   return (
     <li
       data-ui-id={`line-${line.id}`}
-      className={cn('group flex items-start gap-1.5 rounded-md px-1.5 py-1', isCurrent && 'bg-brand/8')}
+      className={cn(
+        'group flex flex-wrap items-start gap-x-1.5 rounded-md px-1.5 py-1',
+        isCurrent && 'bg-brand/8',
+      )}
     >
       <button
         type="button"
@@ -52,10 +55,7 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
         className="flex min-w-0 flex-1 items-baseline gap-2 rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
       >
         <span className="w-11 shrink-0 text-muted-foreground text-xs tabular-nums">{time}</span>
-        <span className="min-w-0">
-          <span className={cn('wrap-anywhere block', style && 'font-semibold')}>{line.text}</span>
-          {style && pick?.why && <span className="block text-muted-foreground text-xs">{pick.why}</span>}
-        </span>
+        <span className={cn('wrap-anywhere min-w-0', style && 'font-semibold')}>{line.text}</span>
       </button>
       <Button
         variant="ghost"
@@ -93,6 +93,9 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
           </PopoverContent>
         )}
       </Popover>
+      {pick?.why && style === pick.element && (
+        <p className="w-full pl-13 text-muted-foreground text-xs">{pick.why}</p>
+      )}
     </li>
   )
 })
