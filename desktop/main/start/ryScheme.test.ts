@@ -60,10 +60,16 @@ test('a clip of the server can be sought in, and is fetched once', async () => {
 })
 
 test('files of this computer', async () => {
+  const files = {
+    workDir: (id: string) => join(dir, id),
+    videoPathOf: (id: string) => (id === 'p1' ? join(dir, 'p1/video.MOV') : null),
+  }
+  const takeFrame = async (_video: string, atSeconds: number, _heightPx: number, file: string) =>
+    atSeconds < 5 && writeFileSync(file, 'jpeg')
   const serve = createRyScheme({
     serverFile: async () => new Response('no', { status: 500 }),
-    workDir: id => join(dir, id),
-    videoPathOf: id => (id === 'p1' ? join(dir, 'p1/video.MOV') : null),
+    ...files,
+    keptFrame: createKeptFrames({ ...files, videoSeconds: async () => 5, takeFrame }),
     projectFile: (id, path) => ({ file: join(dir, id, path), type: 'video/mp4' }),
     adminCode: async () => null,
   })
@@ -72,12 +78,10 @@ test('files of this computer', async () => {
   expect(await statuses('ry://frame/p1/0?t=0', 'ry://frame/p1/7?t=3.5', 'ry://scan/p1/1?t=0.2')).toEqual([
     200, 200, 200,
   ])
-  expect(await statuses('ry://frame/p1/7?t=4', 'ry://frame/p1/0?t=../0', 'ry://media/p2')).toEqual([
-    404, 404, 404,
-  ])
-  expect(await statuses('ry://poster/p1', 'ry://gallery/e/live/', 'ry://admin/users.js')).toEqual([
-    404, 404, 404,
-  ])
+  // A still that is not there any more comes from the video.
+  expect(await statuses('ry://frame/p1/7?t=4', 'ry://frame/p2/7?t=4')).toEqual([200, 404])
+  expect(await statuses('ry://frame/p1/0?t=../0', 'ry://media/p2')).toEqual([404, 404])
+  expect(await statuses('ry://gallery/e/live/', 'ry://admin/users.js')).toEqual([404, 404])
   expect(await statuses('ry://project-file/p1/video%2EMOV', 'ry://project-file/p1/%ff')).toEqual([200, 404])
   expect(await statuses('ry://chat-image/ci_1')).toEqual([404])
 

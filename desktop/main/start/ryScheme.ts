@@ -8,7 +8,7 @@ import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
 import { reportUnless } from '../base/report'
 import type { ServerFile } from '../base/serverCall'
 import { PLAYER_COPY } from '../media/playerCopies'
-import { stillName } from '../media/stills'
+import { SCAN_MAX_EDGE, STILL_MAX_EDGE, stillName } from '../media/stills'
 import type { KeptFrame } from './keptFrames'
 
 type Answer = RyAnswer | Promise<RyAnswer>
@@ -154,10 +154,13 @@ type Find = (id: string, item: string, request: RyRequest) => Found | Promise<Fo
 function localFiles(sources: RySources): Record<string, Find> {
   const { workDir, keptFrame, videoPathOf, projectFile, elementPicture } = sources
   const file = (path: string | null | undefined): Found => (path ? { file: path } : null)
-  const still = (folder: string) => (id: string, _item: string, request: RyRequest) => {
-    const seconds = Number(new URLSearchParams(request.query).get('t') || Number.NaN)
-    return file(seconds >= 0 && workDir ? join(workDir(id), folder, stillName(seconds)) : null)
-  }
+  // A search leaves its stills here. One that is gone, or was kept under another name, comes from the video again.
+  const still =
+    (folder: string, heightPx: number) => async (id: string, _item: string, request: RyRequest) => {
+      const seconds = Number(new URLSearchParams(request.query).get('t') || Number.NaN)
+      if (!(seconds >= 0)) return null
+      return file(await keptFrame?.(id, join(folder, stillName(seconds)), () => seconds, heightPx))
+    }
 
   return {
     media: (id, item) =>
@@ -169,8 +172,8 @@ function localFiles(sources: RySources): Record<string, Find> {
       const at = (videoSeconds: number) => ((index + 0.5) / STRIP_STILLS) * videoSeconds
       return file(await keptFrame?.(id, join('strip', `${index}.jpg`), at, 96))
     },
-    frame: still('frames'),
-    scan: still('scan'),
+    frame: still('frames', STILL_MAX_EDGE),
+    scan: still('scan', SCAN_MAX_EDGE),
     element: async (id, item) => file(/^E\d{1,3}$/.test(item) ? await elementPicture?.(id, item) : null),
     'project-file': (id, _item, { path }) => {
       const encoded = path.replace(/^\/+[^/]+\//, '')
