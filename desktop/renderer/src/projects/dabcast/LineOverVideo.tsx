@@ -3,6 +3,7 @@ import type { ResultLine } from '../../../../bridge/videoResult'
 import type { PackCues } from '../../gallery/usePacks'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'
+import { Caption } from '../result/Caption'
 import type { DrawnLines } from './drawnLines'
 
 export function LineOverVideo(props: {
@@ -38,21 +39,23 @@ export function LineOverVideo(props: {
     )
   const look = drawn.lookOf(drawn.styleOf(line.id))
   return (
-    <div
-      className="pointer-events-none absolute inset-x-0 flex justify-center px-[6%]"
-      style={look.box ? { bottom: '18%' } : { top: '36%' }}
-    >
-      <span
-        data-ui-id="add-preview"
-        className={
-          look.box
-            ? 'wrap-anywhere rounded bg-black/75 px-2 py-1 text-center font-bold text-sm'
-            : 'wrap-anywhere text-center font-extrabold text-[22px] leading-tight [paint-order:stroke_fill] [-webkit-text-stroke:4px_#000000cc]'
-        }
-        style={{ color: look.color, fontFamily: css }}
-      >
-        {line.text}
-      </span>
+    <div className="pointer-events-none absolute inset-0 [container-type:size]">
+      <Caption
+        uiId="add-preview"
+        look={{ ...look, size: look.size / lineHeight(css) }}
+        text={line.text}
+        fonts={css}
+      />
     </div>
   )
+}
+
+const pen = document.createElement('canvas').getContext('2d')
+
+/** In ems. The film's letters are so large that a whole line, not the font's em, has the size of the look. */
+function lineHeight(fonts: string): number {
+  if (!pen) return 1
+  pen.font = `700 100px ${fonts}`
+  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = pen.measureText('x')
+  return (fontBoundingBoxAscent + fontBoundingBoxDescent) / 100
 }

@@ -16,8 +16,17 @@ export function captionPose({ kind }: Pick<Look, 'kind'>, since: number, left: n
   }
 }
 
+const USUAL_FONTS = '"Helvetica Neue", "Hiragino Sans GB", sans-serif'
+
 /** A caption in a look. Its box must be a size container: everything is measured by its height. */
-export function Caption({ look, text, ref }: { look: Look; text: string; ref?: Ref<HTMLSpanElement> }) {
+export function Caption(props: {
+  look: Look
+  text: string
+  fonts?: string
+  uiId?: string
+  ref?: Ref<HTMLSpanElement>
+}) {
+  const { look, text, fonts = USUAL_FONTS, uiId, ref } = props
   const { color, box, boxColor, stroke, y, size } = look
   const behind: CSSProperties = box
     ? { background: boxColor || FALLBACK, padding: '0.2em 0.5em', borderRadius: '0.2em' }
@@ -31,10 +40,11 @@ export function Caption({ look, text, ref }: { look: Look; text: string; ref?: R
     >
       <span
         ref={ref}
-        className="wrap-anywhere max-w-full"
+        data-ui-id={uiId}
+        className="wrap-anywhere max-w-full text-balance"
         style={{
           color,
-          font: `700 ${size * 100}cqh/1.15 "Helvetica Neue", "Hiragino Sans GB", sans-serif`,
+          font: `700 ${size * 100}cqh/1.15 ${fonts}`,
           ...behind,
         }}
       >
