@@ -87,6 +87,21 @@ const devserver: Target = {
     bundle({ ...nodeBundle(), entryPoints: [join(repoDir, 'devserver/start.ts')], outfile: outFile }),
 }
 
+const textReader: Target = {
+  name: 'text reader',
+  output: 'textReader.js',
+  sources: ['devserver/eyes', 'shared'],
+  make: outFile =>
+    bundle({
+      ...nodeBundle(),
+      entryPoints: [join(repoDir, 'devserver/eyes/readPictures.ts')],
+      outfile: outFile,
+    }),
+}
+
+/** Lends the application the development server's eyes on a system that reads no text in pictures itself. */
+export const withTextReader = { LUMAQUILL_TEXT_READER: join(buildDir, textReader.output) }
+
 /** Each answers whether there was anything to build. */
 export const buildCore = () => bring(core)
 export const buildPage = () => bring(page)
@@ -94,7 +109,7 @@ export const buildDevserver = () => bring(devserver)
 
 /** Everything that `npm start` runs; names the parts that were built. */
 export async function buildAll(): Promise<string[]> {
-  const targets = [core, page, devserver]
+  const targets = [core, page, devserver, textReader]
   const built = await Promise.all(targets.map(bring))
   return targets.filter((_, index) => built[index]).map(target => target.name)
 }

@@ -12,7 +12,7 @@ import { type DevtoolsSession, evaluateIn } from '../desktop/shell/chromium/devt
 import { type Running, readRunning } from '../desktop/shell/instance'
 import { asString, isRecord, type JsonRecord } from '../shared/narrow'
 import { appDataDir, SYSTEM } from '../shared/node/platform'
-import { buildAll, buildDir } from './build'
+import { buildAll, buildDir, withTextReader } from './build'
 
 const WAIT_MS = 120_000 // a busy machine may take its time
 
@@ -81,7 +81,7 @@ export async function startApp(options: {
   const { home, env, args = [], installedAs } = options
   const { entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
-  const environment = { ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
+  const environment = { ...withTextReader, ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
   const core = spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: environment,

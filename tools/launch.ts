@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Devserver } from '../devserver/start'
-import { buildAll, buildDir, repoDir } from './build'
+import { buildAll, buildDir, repoDir, withTextReader } from './build'
 import { seedBeside } from './seedBeside'
 
 const serverDataDir = join(repoDir, '.run/server')
@@ -23,7 +23,12 @@ export async function launch(args: string[]): Promise<number> {
 
   const core = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
     stdio: 'inherit',
-    env: { ...process.env, LUMAQUILL_MOCKUP_ACCOUNT, ...(elsewhere && { LUMAQUILL_SERVER: address }) },
+    env: {
+      ...withTextReader,
+      ...process.env,
+      LUMAQUILL_MOCKUP_ACCOUNT,
+      ...(elsewhere && { LUMAQUILL_SERVER: address }),
+    },
   })
   const stopSeeding = server ? seedBeside(address, serverDataDir) : () => {}
   // The application ends first: its last calls still find the server.

@@ -2,6 +2,7 @@
 
 import type { Language } from '../../shared/vocabulary'
 import type { Box, Raster } from './raster'
+import { standingOut } from './standingOut'
 
 export type Rgb = readonly [number, number, number]
 
@@ -19,22 +20,52 @@ export function inkOf(picture: Raster, box: Box): { ink: Rgb; plate?: Rgb } {
     width: box.width + 2 * by,
     height: box.height + 2 * by,
   })
-  const inside = binsOf(picture, box)
   const rim = binsOf(picture, grown(0), grown(-edge))
   const outside = binsOf(picture, grown(box.height * 0.9), grown(box.height * 0.6))
-  const standsOut = (bin: Bin, key: number) =>
-    bin.count / inside.total - near(rim, key) / Math.max(1, rim.total)
-  let best: { bin: Bin; share: number } | undefined
-  for (const [key, bin] of inside.bins) {
-    const share = standsOut(bin, key)
-    // Dark outlines often cover more than the thin bright letters inside them.
-    const weight = share * (Math.max(...meanOf(bin)) < 70 ? 0.45 : 1)
-    if (!best || weight > best.share) best = { bin, share: weight }
-  }
-  const ink = best ? meanOf(best.bin) : ([255, 255, 255] as const)
+  const ink = inkIn(picture, box, rim)
   const [rimColour, rimShare] = mainOf(rim)
   const isPlate = rimShare > 0.6 && near(outside, keyOf(rimColour)) / Math.max(1, outside.total) < 0.3
   return { ink, ...(isPlate && colourGap(ink, rimColour) > 40 && { plate: rimColour }) }
+}
+
+/** The colour of most of what is lighter or darker than its surroundings, and does not go on at the rim. */
+function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, rim: Bins): Rgb {
+  const [left, top] = [Math.max(0, Math.floor(box.x * widthPx)), Math.max(0, Math.floor(box.y * heightPx))]
+  const width = Math.min(widthPx, Math.ceil((box.x + box.width) * widthPx)) - left
+  const height = Math.min(heightPx, Math.ceil((box.y + box.height) * heightPx)) - top
+  const at = (pixel: number) => ((top + Math.floor(pixel / width)) * widthPx + left + (pixel % width)) * 3
+  const light = Uint8Array.from({ length: width * height }, (_, pixel) => {
+    const place = at(pixel)
+    return 0.3 * rgb[place]! + 0.5 * rgb[place + 1]! + 0.2 * rgb[place + 2]!
+  })
+  const strokes = standingOut(light, width, height, Math.ceil(height / 3))
+  const colours = new Map<number, { weight: number; sum: [number, number, number] }>()
+  for (const [pixel, stroke] of strokes.entries()) {
+    const place = at(pixel)
+    const colour: Rgb = [rgb[place]!, rgb[place + 1]!, rgb[place + 2]!]
+    if (isSlope(light, pixel, 1) || isSlope(light, pixel, width)) continue
+    // Dark outlines and shadows often cover more than the thin bright letters inside them.
+    const weight = stroke < 0 ? -0.45 * stroke : stroke
+    const bin = colours.get(keyOf(colour)) ?? { weight: 0, sum: [0, 0, 0] }
+    bin.weight += weight
+    for (const channel of [0, 1, 2] as const) bin.sum[channel] += colour[channel] * weight
+    colours.set(keyOf(colour), bin)
+  }
+  const mostOfRim = Math.max(1, ...[...rim.bins.values()].map(({ count }) => count))
+  let most = { weight: 0, colour: [255, 255, 255] as Rgb }
+  for (const [key, { weight, sum }] of colours) {
+    const own = weight * (1 - (rim.bins.get(key)?.count ?? 0) / mostOfRim)
+    if (own > most.weight) most = { weight: own, colour: sum.map(part => part / weight) as unknown as Rgb }
+  }
+  return most.colour
+}
+
+/** Between letters and their outline lie pixels of a colour that neither has. */
+function isSlope(light: Uint8Array, pixel: number, apart: number): boolean {
+  const [before, after] = [light[pixel - apart], light[pixel + apart]]
+  if (before === undefined || after === undefined) return false
+  const [low, high] = [Math.min(before, after), Math.max(before, after)]
+  return light[pixel]! > low + 12 && light[pixel]! < high - 12
 }
 
 type Bin = { count: number; sum: [number, number, number] }

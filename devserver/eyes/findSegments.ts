@@ -3,10 +3,10 @@
 // staying put and going again, which people and scenery do not do.
 
 import type { Language } from '../../shared/vocabulary'
-import { type ColourName, colourGap, colourName, colourWord, hexOf, inkOf, type Rgb } from './colours'
-import { type Box, boxOf, joined, overlap, type Raster, readRaster } from './raster'
-import { findWriting, readLine } from './readText'
-import { findShapes, newShare, type Shape, shareKept } from './shapes'
+import { type ColourName, colourName, colourWord, hexOf, type Rgb } from './colours'
+import { followWriting } from './followWriting'
+import { type Box, joined, overlap, type Raster, readRaster } from './raster'
+import { findShapes, type Shape } from './shapes'
 
 export type Still = { path: string; seconds: number }
 export type Range = { fromSeconds: number; toSeconds: number }
@@ -28,11 +28,8 @@ export type FoundSegment = {
 }
 
 const smallPx = 256
-const searchPx = 512
-const readPx = 768
-const evenStills = 12
-const eventfulStills = 18
 const maxSegments = 8
+const longestTitleSeconds = 8
 
 type Occurrence = Shape & { text: string; plate?: Rgb }
 
@@ -48,101 +45,22 @@ export async function findSegments(
     const some = stills.slice(index, index + 8)
     small.push(...(await Promise.all(some.map(({ path }) => readRaster(path, smallPx)))))
   }
-  const writing = await followWriting(stills, small, { care, signal })
-  const shapes = findShapes(small, writing)
-  return describe(stylesOf(writing, stills.length), shapes, { stills, range, names })
+  const paths = stills.map(({ path }) => path)
+  const stepSeconds = stills[1] ? stills[1].seconds - stills[0]!.seconds : 0
+  const writing = joinSame(await followWriting(paths, { stepSeconds, care, signal }))
+  const shapes = findShapes(small, writing.map(withPlate))
+  return describe(stylesOf(writing, { stillCount: stills.length, stepSeconds }), shapes, {
+    stills,
+    range,
+    names,
+  })
 }
 
-async function followWriting(
-  stills: Still[],
-  small: Raster[],
-  { care, signal }: { care: number; signal?: AbortSignal },
-): Promise<Occurrence[]> {
-  const found: Occurrence[] = []
-  for (const index of worthReading(small, care)) {
-    signal?.throwIfAborted()
-    // The networks hold this thread for a tenth of a second each: others get their turn in between.
-    await new Promise(setImmediate)
-    const { path } = stills[index]!
-    let picture: Raster | undefined
-    for (const corners of await findWriting(await readRaster(path, searchPx))) {
-      const box = boxOf(corners)
-      const known = found.some(one => one.first <= index && index <= one.last && overlap(one.box, box) > 0.6)
-      if (known || box.height < 0.034) continue
-      picture ??= await readRaster(path, readPx)
-      const text = await readLine(picture, corners)
-      if ([...text].length < 2) continue
-      const look = inkOf(picture, box)
-      found.push({ ...follow(small, index, { box, ink: look.ink }), box, text, ...look })
-    }
-  }
-  return joinSame(found)
-}
-
-/** Some stills all through the part, and those in which something has just come into the picture. */
-function worthReading(small: Raster[], care: number): number[] {
-  const chosen = new Set<number>()
-  const step = Math.max(2, small.length / (evenStills * care))
-  for (let index = step / 2; index < small.length; index += step) chosen.add(Math.floor(index))
-  const news = small.map((_, index) => ({ index, share: newShare(small, index) }))
-  const latest = news.filter(({ share }) => share > 0.002).sort((a, b) => b.share - a.share)
-  const most = chosen.size + eventfulStills * care
-  for (const { index } of latest) {
-    const near = [0, 1, 2].some(apart => chosen.has(index + apart) || chosen.has(index - apart))
-    if (!near && chosen.size < most) chosen.add(index)
-  }
-  return [...chosen].sort((a, b) => a - b)
-}
-
-/** The stills before and after in which the same letters stand, or bounce about, in the same place. */
-function follow(
-  small: Raster[],
-  index: number,
-  { box, ink }: { box: Box; ink: Rgb },
-): { first: number; last: number } {
-  const from = small[index]!
-  const marks = inkIn(from, box, ink)
-  const isThere = (to: Raster | undefined) => to !== undefined && bestKept(from, to, marks) > 0.6
-  const reach = (way: 1 | -1) => {
-    let at = index
-    // One still may be lost to a flash or a cut; two say that the writing has gone.
-    for (;;) {
-      if (isThere(small[at + way])) at += way
-      else if (isThere(small[at + 2 * way])) at += 2 * way
-      else return at
-    }
-  }
-  return { first: reach(-1), last: reach(1) }
-}
-
-const moves = [0, 2, -2, 4, -4, 7, -7]
-
-function bestKept(from: Raster, to: Raster, marks: number[]): number {
-  let best = 0
-  for (const down of moves) {
-    for (const right of moves) {
-      best = Math.max(best, shareKept(from, to, marks, (down * from.widthPx + right) * 3))
-      if (best > 0.6) return best
-    }
-  }
-  return best
-}
-
-/** The pixels of the letters themselves: what lies around them stays when they go. */
-function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, ink: Rgb): number[] {
-  const marks: { at: number; gap: number }[] = []
-  const [left, top] = [Math.max(0, Math.floor(box.x * widthPx)), Math.max(0, Math.floor(box.y * heightPx))]
-  const right = Math.min(widthPx, Math.ceil((box.x + box.width) * widthPx))
-  const bottom = Math.min(heightPx, Math.ceil((box.y + box.height) * heightPx))
-  for (let y = top; y < bottom; y++) {
-    for (let x = left; x < right; x++) {
-      const at = (y * widthPx + x) * 3
-      marks.push({ at, gap: colourGap([rgb[at]!, rgb[at + 1]!, rgb[at + 2]!], ink) })
-    }
-  }
-  // Thin letters are blurred at this size; the best fifth of the place is theirs in any case.
-  marks.sort((a, b) => a.gap - b.gap)
-  return marks.filter(({ gap }, index) => gap < 50 || index < marks.length / 5).map(({ at }) => at)
+/** Most plates reach a little beyond their writing. */
+function withPlate({ box, ...writing }: Occurrence): Occurrence {
+  const room = 0.7 * box.height
+  const { x, y, width, height } = box
+  return { ...writing, box: { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room } }
 }
 
 /** Letters that change colour as they are spoken, or grow, were found several times. */
@@ -165,33 +83,56 @@ function joinSame(found: Occurrence[]): Occurrence[] {
   return joinedUp
 }
 
+type Scan = { stillCount: number; stepSeconds: number }
 type Style = { lines: Occurrence[]; box: Box; ink: Rgb; plate?: Rgb; lineHeight: number }
 
 /** Lines that look alike and stand alike belong to one style, whenever they come. */
-function stylesOf(writing: Occurrence[], stillCount: number): Style[] {
+function stylesOf(writing: Occurrence[], scan: Scan): Style[] {
   const styles: Style[] = []
-  for (const line of writing.filter(one => !isFixture(one, writing, stillCount))) {
-    const middle = line.box.y + line.box.height / 2
+  for (const line of writing.filter(one => !isFixture(one, writing, scan))) {
+    const row = rowOf(line)
+    const middle = row.y + row.height / 2
     const style = styles.find(({ box, ink, lineHeight, lines }) => {
-      const size = line.box.height / lineHeight
+      const size = row.height / lineHeight
       // On busy footage a caption's colour and size are read roughly, but a video has one style of captions.
       const captions = isCaption(line) && lines.every(isCaption)
-      const alike = captions || (colourName(ink) === colourName(line.ink) && size > 0.7 && size < 1.45)
+      const sameLook = colourName(ink) === colourName(line.ink) && size > 0.6 && size < 1.65
+      // One that takes another's place is of its kind, whatever passes behind it.
+      const inTurn = lines.some(({ last }) => line.first > last && line.first <= last + 2)
+      const sameRow =
+        Math.abs(middle - box.y - box.height / 2) < row.height * 0.2 && size > 0.75 && size < 1.35
+      const alike = captions || sameLook || (inTurn && sameRow)
       const together = lines.some(one => one.first <= line.last && line.first <= one.last)
       const apart = Math.max(box.y - middle, middle - (box.y + box.height))
-      return alike && apart < line.box.height * (together ? 1.1 : 0.6)
+      return alike && apart < row.height * (together ? 1.1 : 0.6)
     })
-    if (!style) styles.push({ ...line, lines: [line], lineHeight: line.box.height })
+    if (!style) styles.push({ ...line, lines: [line], lineHeight: row.height })
     else {
       style.lines.push(line)
       style.box = joined(style.box, line.box)
     }
   }
-  return styles
+  return styles.map(style => ({ ...style, ...usualLook(style.lines) }))
+}
+
+/** The colours that most of the lines have. */
+function usualLook(lines: Occurrence[]): Pick<Style, 'ink' | 'plate'> {
+  const alike = (line: Occurrence) =>
+    lines.filter(({ ink }) => colourName(ink) === colourName(line.ink)).length
+  const { ink, plate } = lines.reduce((best, line) => (alike(line) > alike(best) ? line : best))
+  return { ink, plate }
+}
+
+/** The box of the whole row: without tall letters a line of the same size is lower, and without tails it ends higher. */
+function rowOf({ text, box }: Occurrence): Box {
+  const above = /^[-acegm-su-z\s.,]*$/.test(text) ? 0.28 : 0
+  const below = /[^\x20-\x7e]|[gjpqy,;()]/.test(text) ? 0 : 0.22
+  const height = box.height / (1 - above - below)
+  return { ...box, y: box.y - above * height, height }
 }
 
 /** Watermarks, clocks and frame counters are on the picture, but nobody wants them as an effect. */
-function isFixture(line: Occurrence, writing: Occurrence[], stillCount: number): boolean {
+function isFixture(line: Occurrence, writing: Occurrence[], { stillCount, stepSeconds }: Scan): boolean {
   if (line.box.height > 0.07) return false
   if (/^[\d\s:：.,/%-]+$/.test(line.text)) return true
   // A faint mark is read in pieces: together they last for most of the part and say much the same.
@@ -199,7 +140,9 @@ function isFixture(line: Occurrence, writing: Occurrence[], stillCount: number):
   const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
   const longest = pieces.map(one => letters(one.text)).sort((a, b) => b.length - a.length)[0]!
   const same = pieces.filter(one => longest.includes(letters(one.text)))
-  return same.reduce((sum, { first, last }) => sum + last - first + 1, 0) > stillCount * 0.6
+  const shown = same.reduce((sum, { first, last }) => sum + last - first + 1, 0)
+  // A title may well last for all of a short part.
+  return shown * stepSeconds > longestTitleSeconds && shown > stillCount * 0.6
 }
 
 function isCaption({ box }: Occurrence): boolean {
@@ -207,8 +150,11 @@ function isCaption({ box }: Occurrence): boolean {
 }
 
 function kindOf({ lines, lineHeight }: Style): 'regular' | 'flower' {
-  const manyTexts = new Set(lines.map(({ text }) => text)).size >= 3
-  return lines.every(isCaption) || (manyTexts && lineHeight < 0.08) ? 'regular' : 'flower'
+  const texts = new Set(lines.map(({ text }) => text)).size
+  const inTurn = lines.filter(one => lines.some(({ first }) => first > one.last && first <= one.last + 2))
+  // Words that come one at a time are captions, whatever their size.
+  const isSpoken = texts >= 4 && inTurn.length > texts * 0.6
+  return lines.every(isCaption) || isSpoken || (texts >= 3 && lineHeight < 0.1) ? 'regular' : 'flower'
 }
 
 type About = { stills: Still[]; range: Range; names: Language }

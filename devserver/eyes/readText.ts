@@ -38,7 +38,7 @@ function networks() {
 export async function readLines(picture: Raster): Promise<TextLine[]> {
   const lines: TextLine[] = []
   for (const corners of await findWriting(picture)) {
-    const text = await readLine(picture, corners)
+    const { text } = await readLine(picture, corners)
     if (text) lines.push({ corners, text })
   }
   return lines
@@ -67,8 +67,8 @@ export async function findWriting(picture: Raster): Promise<Quad[]> {
   return regions(ink, width, height).sort((a, b) => a[0][1] - b[0][1] || a[0][0] - b[0][0])
 }
 
-/** Empty when the place holds no letters after all. */
-export async function readLine(picture: Raster, corners: Quad): Promise<string> {
+/** The text is empty when the place holds no letters after all. `score`: how sure the reader is, up to 1. */
+export async function readLine(picture: Raster, corners: Quad): Promise<{ text: string; score: number }> {
   const { reader, signs } = await networks()
   const side = ([x, y]: Point, [x2, y2]: Point) =>
     Math.hypot((x2 - x) * picture.widthPx, (y2 - y) * picture.heightPx)
@@ -103,7 +103,8 @@ export async function readLine(picture: Raster, corners: Quad): Promise<string> 
     }
     before = best
   }
-  return count > 0 && sum / count >= minReadingScore ? text.trim() : ''
+  const score = sum / Math.max(1, count)
+  return { text: score >= minReadingScore ? text.trim() : '', score }
 }
 
 /** The pixels within the corners as planes of numbers, blue first: the networks were taught that way. */

@@ -10,6 +10,10 @@ export type Shape = { first: number; last: number; box: Box; ink: Rgb }
 const cellPx = 8
 const steadyGap = 16
 const changedGap = 42
+const movedGap = 24
+const aroundPx = 10
+const mostMoving = 0.26
+const leastFilled = 0.3
 /** Shares of the picture. */
 const smallest = 0.004
 const largest = 0.3
@@ -61,21 +65,6 @@ function gapAt(a: Uint8Array, b: Uint8Array, at: number, otherAt = at): number {
   return Math.max(red, green, Math.abs(a[at + 2]! - b[otherAt + 2]!))
 }
 
-/** The share of the picture that differs from before and then keeps still: high where a title has just come. */
-export function newShare(stills: Raster[], at: number): number {
-  const [still, before, next, afterNext] = [stills[at], stills[at - 2], stills[at + 1], stills[at + 2]]
-  if (!still || !before || !next || !afterNext) return 0
-  const pixels = still.rgb.length / 3
-  let [changed, kept] = [0, 0]
-  for (let pixel = 0; pixel < still.rgb.length; pixel += 3) {
-    if (gapAt(still.rgb, before.rgb, pixel) < changedGap) continue
-    changed++
-    const steady = gapAt(still.rgb, next.rgb, pixel) <= steadyGap
-    if (steady && gapAt(still.rgb, afterNext.rgb, pixel) <= steadyGap) kept++
-  }
-  return changed > pixels * 0.6 ? 1 : kept / pixels
-}
-
 type Blob = { box: Box; marks: number[]; ink: Rgb }
 
 /** Connected places that differ from two stills before and then keep still. */
@@ -98,16 +87,36 @@ function appearing(stills: Raster[], at: number): Blob[] {
   // After a cut everything is new.
   if (changed > widthPx * heightPx * 0.6) return []
 
-  const isFull = (cell: number) => cells[cell]!.length > cellPx * cellPx * 0.3
+  const isFullCell = (cell: number) => cells[cell]!.length > cellPx * cellPx * 0.3
   const blobs: Blob[] = []
-  for (const group of connected(cells.length, columns, isFull)) {
+  for (const group of connected(cells.length, columns, isFullCell)) {
     const share = group.length / cells.length
     if (share < smallest || share > largest) continue
     const marks = group.flatMap(cell => cells[cell]!)
     if (!hasSharpRim(stills[at]!, marks)) continue
-    blobs.push({ box: boxOfMarks(marks, stills[at]!), marks, ink: mainColour(rgb, marks) })
+    const box = boxOfMarks(marks, stills[at]!)
+    const isFull = marks.length > leastFilled * box.width * widthPx * box.height * heightPx
+    if (isFull && !movesAround(stills[at]!, before, box, marks))
+      blobs.push({ box, marks, ink: mainColour(rgb, marks) })
   }
   return blobs
+}
+
+/** A thing that somebody holds still for a moment comes with a hand, and parts of it were there before. */
+function movesAround({ rgb, widthPx, heightPx }: Raster, before: Uint8Array, box: Box, marks: number[]) {
+  const inside = new Set(marks)
+  const [left, right] = [box.x * widthPx - aroundPx, (box.x + box.width) * widthPx + aroundPx]
+  const [top, bottom] = [box.y * heightPx - aroundPx, (box.y + box.height) * heightPx + aroundPx]
+  let [around, changed] = [0, 0]
+  for (let y = Math.max(0, Math.floor(top)); y < Math.min(heightPx, bottom); y++) {
+    for (let x = Math.max(0, Math.floor(left)); x < Math.min(widthPx, right); x++) {
+      const at = (y * widthPx + x) * 3
+      if (inside.has(at)) continue
+      around++
+      if (gapAt(rgb, before, at) > movedGap) changed++
+    }
+  }
+  return changed > mostMoving * around
 }
 
 /** Light that moves over a wall has soft borders. */

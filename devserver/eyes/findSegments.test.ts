@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, expect, test } from 'vitest'
+import { findSegments } from './findSegments'
+
+const dir = mkdtempSync(join(tmpdir(), 'eyes-'))
+afterAll(() => rmSync(dir, { recursive: true }))
+
+/** People and cars, more or less: they come and go while anything else shows. */
+function street(seconds: number): string {
+  const passing = Array.from({ length: 14 }, (_, index) => {
+    const x = ((index * 97 + seconds * (20 + index * 7)) % 760) - 60
+    const color = ['#d8d3c8', '#3b3f46', '#7c4a3a', '#9aa7ad'][index % 4]
+    return `<rect x="${x}" y="${(index * 53) % 330}" width="${24 + index * 3}" height="${50 - index}" rx="9" fill="${color}"/>`
+  })
+  return `<rect width="640" height="360" fill="#7d8075"/>${passing.join('')}`
+}
+
+const outlined = (text: string, y = 330) =>
+  `<text x="320" y="${y}" font-family="sans-serif" font-weight="700" font-size="27" text-anchor="middle" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">${text}</text>`
+
+const lowerThird = (x: number) =>
+  `<g transform="translate(${x})"><rect y="270" width="300" height="44" fill="#1030aa"/><text x="14" y="300" font-family="sans-serif" font-weight="700" font-size="24" fill="#fff">Anna Berg Stockholm</text></g>`
+
+const words = ['never', 'stop', 'moving', 'because', 'nothing', 'waits']
+
+type Shown = { name: string; every: number; until: number; at: (seconds: number) => string; lines: unknown[] }
+const near = (seconds: number, room = 0.45) => expect.closeTo(seconds, -Math.log10(2 * room))
+test.each<Shown>([
+  {
+    name: 'what slides in says all its words, where it rests',
+    every: 0.2,
+    until: 7,
+    at: t => (t < 2 || t > 6 ? '' : lowerThird(Math.min(30, -300 + (t - 2) * 300))),
+    lines: [
+      {
+        text: 'Anna Berg Stockholm',
+        from: near(2.3),
+        to: near(6),
+        box: expect.objectContaining({ x: expect.closeTo(0.06, 1) }),
+      },
+    ],
+  },
+  {
+    name: 'captions that change every second are read one by one',
+    every: 0.2,
+    until: 6,
+    at: t => outlined(words[Math.floor(t)] ?? ''),
+    lines: words.map((text, second) => ({ text, from: near(second), to: near(second + 1) })),
+  },
+  {
+    name: 'short titles of a long video are seen on a single still',
+    every: 3.6,
+    until: 180,
+    at: t => (t % 60 > 20 && t % 60 < 24 ? outlined(`Part ${1 + Math.floor(t / 60)}`, 180) : ''),
+    lines: [1, 2, 3].map(part => ({ text: `Part ${part}` })),
+  },
+  { name: 'a video without any', every: 0.2, until: 6, at: () => '', lines: [] },
+])('$name', async ({ name, every, until, at, lines }) => {
+  const stills = []
+  for (let seconds = 0; seconds < until; seconds += every) {
+    const path = join(dir, `${name} ${seconds.toFixed(1)}.jpg`)
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360">${street(seconds)}${at(seconds)}</svg>`
+    writeFileSync(path, await sharp(Buffer.from(svg)).jpeg({ quality: 85 }).toBuffer())
+    stills.push({ path, seconds })
+  }
+  const found = await findSegments(stills, { fromSeconds: 0, toSeconds: until }, { names: 'en' })
+  expect(found.flatMap(({ seen }) => seen.lines)).toMatchObject(lines)
+  expect(found.length).toBe(Math.min(1, lines.length))
+})

@@ -1,0 +1,210 @@
+// Reads the writing in a video's stills where it rests, and follows it to its first and last one. Reading takes a while,
+// so it looks where something stands out that was not there before, and goes on for as long as that finds any.
+
+import { inkOf, type Rgb } from './colours'
+import { follow, readStrokes, type Strokes, type Track } from './followLetters'
+import { type Box, boxOf, overlap, type Point, type Quad, type Raster, readRaster } from './raster'
+import { findWriting, readLine } from './readText'
+
+/** One text that shows from its first to its last still. */
+export type Written = { first: number; last: number; box: Box; text: string; ink: Rgb; plate?: Rgb }
+
+const readPx = 768
+const leastHeight = 0.034
+const evenLooks = 6
+const mostLooks = 150
+/** After so many in a row that found nothing, the rest holds nothing either. */
+const mostVain = 6
+const sureScore = 0.97
+
+type Reading = Pick<Written, 'text' | 'ink' | 'plate'> & { score: number }
+type Seen = Written & { track: Track }
+
+export async function followWriting(
+  paths: string[],
+  { stepSeconds, care, signal }: { stepSeconds: number; care: number; signal?: AbortSignal },
+): Promise<Written[]> {
+  const strokes: Strokes[] = []
+  for (let index = 0; index < paths.length; index += 8) {
+    signal?.throwIfAborted()
+    strokes.push(...(await Promise.all(paths.slice(index, index + 8).map(readStrokes))))
+  }
+  // Apart by seconds, the next still tells nothing about this one.
+  const isDense = stepSeconds < 1
+  const found: Seen[] = []
+  const looked = new Set<number>()
+
+  /** What of the places is under no writing that was found. */
+  const unknownOf = (places: Box[], index: number) => {
+    const known = found.map(one => boxAt(one, index, strokes))
+    return places.filter(place => !known.some(box => overlap(box, place) > 0.3))
+  }
+
+  async function look(index: number, band: Band): Promise<void> {
+    looked.add(index)
+    signal?.throwIfAborted()
+    // The networks hold this thread for a tenth of a second each: others get their turn in between.
+    await new Promise(setImmediate)
+    const picture = await readRaster(paths[index]!, readPx)
+    for (const corners of await findInBand(picture, band)) {
+      const box = boxOf(corners)
+      if (box.height < leastHeight || found.some(one => overlap(boxAt(one, index, strokes), box) > 0.6))
+        continue
+      const read = await readLine(picture, corners)
+      if (!isText(read)) continue
+      const track = follow(strokes, index, box, isDense ? 1 : 0)
+      const rest = restOf(track)
+      // Words and place are those of the moment when it rests.
+      if (rest !== null && isElsewhere(track, index, rest) && !looked.has(rest)) {
+        const there = boxAt({ box, track }, rest, strokes)
+        await look(rest, roomyBand(there.y, there.y + there.height))
+      } else {
+        const { score: _, ...look } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
+        found.push({ first: track.first, last: track.last, box, ...look, track })
+      }
+    }
+  }
+
+  /** Where something passes behind the letters, other stills may show them better. */
+  async function readBest(read: Reading, corners: Quad, { first, last, places }: Track): Promise<Reading> {
+    let best = read
+    for (const part of [0.75, 0.25, 0.5]) {
+      if (best.score > sureScore) break
+      const index = Math.round(first + (last - first) * part)
+      const place = places.get(index)
+      if (!place) continue
+      const picture = await readRaster(paths[index]!, readPx)
+      const [right, down] = [place.right / strokes[0]!.widthPx, place.down / strokes[0]!.heightPx]
+      const moved = corners.map(([x, y]): Point => [x + right, y + down]) as unknown as Quad
+      const again = await readLine(picture, moved)
+      if (again.score > best.score) best = { ...again, ...inkOf(picture, boxOf(moved)) }
+    }
+    return best
+  }
+
+  const news = strokes.map((_, index) => ({ index, ...letterLike(strokes, index, isDense) }))
+  let vain = 0
+  for (const { index, places } of news.sort((a, b) => b.likeness - a.likeness)) {
+    if (vain >= mostVain * care || looked.size >= mostLooks * care) break
+    if (looked.has(index)) continue
+    const bands = bandsOf(unknownOf(places, index))
+    if (bands.length === 0) continue
+    const before = found.length
+    for (const band of bands) await look(index, band)
+    vain = found.length > before ? 0 : vain + 1
+  }
+  // What comes slowly is never new.
+  const step = Math.max(2, paths.length / (evenLooks * care))
+  for (let at = step / 2; at < paths.length; at += step) {
+    const index = Math.floor(at)
+    if (!looked.has(index)) await look(index, { top: 0, bottom: 1 })
+  }
+  return found.map(({ track: _, ...written }) => written)
+}
+
+/** Patterns of all kinds pass for one letter, and some for three. */
+function isText({ text, score }: { text: string; score: number }): boolean {
+  const letters = text.replace(/[^\p{L}\p{N}]/gu, '').length
+  return letters > 3 || (letters > 1 && score > 0.9)
+}
+
+/** A stretch of a still from edge to edge, in fractions of its height. */
+type Band = { top: number; bottom: number }
+
+const roomyBand = (top: number, bottom: number): Band => ({
+  top: Math.max(0, top - 0.1),
+  bottom: Math.min(1, bottom + 0.1),
+})
+
+function bandsOf(places: Box[]): Band[] {
+  const bands: Band[] = []
+  for (const { y, height } of places.toSorted((a, b) => a.y - b.y)) {
+    const band = roomyBand(y, y + height)
+    const above = bands.at(-1)
+    if (above && band.top < above.bottom) above.bottom = band.bottom
+    else bands.push(band)
+  }
+  return bands
+}
+
+async function findInBand({ rgb, widthPx, heightPx }: Raster, band: Band): Promise<Quad[]> {
+  const [top, bottom] = [Math.floor(band.top * heightPx), Math.ceil(band.bottom * heightPx)]
+  const part = { widthPx, heightPx: bottom - top, rgb: rgb.subarray(top * widthPx * 3, bottom * widthPx * 3) }
+  const inWhole = ([x, y]: Point): Point => [x, (top + y * part.heightPx) / heightPx]
+  return (await findWriting(part)).map(([a, b, c, d]) => [inWhole(a), inWhole(b), inWhole(c), inWhole(d)])
+}
+
+/** Where the writing stands in that still; nowhere when it does not show. */
+function boxAt({ box, track }: Pick<Seen, 'box' | 'track'>, index: number, [still]: Strokes[]): Box {
+  const place = track.places.get(index)
+  if (!place) return { x: -1, y: -1, width: 0, height: 0 }
+  return { ...box, x: box.x + place.right / still!.widthPx, y: box.y + place.down / still!.heightPx }
+}
+
+/** The middle of the longest time in which it stands still. */
+function restOf({ first, last, places }: Track): number | null {
+  let best = { from: first, to: first }
+  let from = first
+  for (let index = first + 1; index <= last; index++) {
+    if (isElsewhere({ places }, from, index)) from = index
+    if (index - from > best.to - best.from) best = { from, to: index }
+  }
+  return best.to > best.from ? Math.round((best.from + best.to) / 2) : null
+}
+
+function isElsewhere({ places }: Pick<Track, 'places'>, from: number, to: number): boolean {
+  const [a, b] = [places.get(from), places.get(to)]
+  return Boolean(a && b && Math.hypot(a.right - b.right, a.down - b.down) > 8)
+}
+
+const cellPx = 16
+const strokePx = 14
+const standsOut = 15
+/** In a row of a cell. */
+const leastStrokes = 1.2
+
+/**
+ * The places of a still where light and dark change as often as in a line of letters, and did not before. What goes at
+ * once does not count, if the next still can tell.
+ */
+function letterLike(
+  strokes: Strokes[],
+  index: number,
+  isDense: boolean,
+): { likeness: number; places: Box[] } {
+  const { widthPx, heightPx, values } = strokes[index]!
+  const before = strokes[index - (isDense ? 2 : 1)]?.values
+  const after = isDense ? strokes[index + 1]?.values : undefined
+  const columns = Math.ceil(widthPx / cellPx)
+  const places: Box[] = []
+  let likeness = 0
+  for (let top = 0; top < heightPx; top += cellPx) {
+    const cells = Array.from({ length: columns }, () => ({ strokes: 0, all: 0, changed: 0, leaving: 0 }))
+    for (let y = top; y < Math.min(heightPx, top + cellPx); y++) {
+      let last = { x: 0, side: 0 }
+      for (let x = 0; x < widthPx; x++) {
+        const at = y * widthPx + x
+        const value = values[at]!
+        const cell = cells[Math.floor(x / cellPx)]!
+        cell.all += Math.abs(value)
+        cell.changed += Math.abs(value - (before?.[at] ?? 0))
+        if (after) cell.leaving += Math.abs(value - after[at]!)
+        if (Math.abs(value) <= standsOut) continue
+        const side = Math.sign(value)
+        if (side === -last.side && x - last.x < strokePx) cell.strokes++
+        last = { x, side }
+      }
+    }
+    const fresh = cells.map(({ strokes, all, changed, leaving }) =>
+      changed > 0.6 * all && leaving < 0.4 * all ? strokes / cellPx : 0,
+    )
+    for (let column = 0; column + 1 < columns; column++) {
+      const both = Math.min(fresh[column]!, fresh[column + 1]!)
+      if (both < leastStrokes) continue
+      likeness = Math.max(likeness, both)
+      const [x, width] = [(column * cellPx) / widthPx, (2 * cellPx) / widthPx]
+      places.push({ x, y: top / heightPx, width, height: cellPx / heightPx })
+    }
+  }
+  return { likeness, places }
+}
