@@ -10,7 +10,8 @@ import { findWriting, readLine } from './readText'
 export type Written = { first: number; last: number; box: Box; text: string; ink: Rgb; plate?: Rgb }
 
 const readPx = 768
-const leastHeight = 0.034
+/** Of the shorter side: upright videos have room for little more. */
+const leastHeight = 0.03
 const evenLooks = 6
 const mostLooks = 150
 /** After so many in a row that found nothing, the rest holds nothing either. */
@@ -48,8 +49,9 @@ export async function followWriting(
     const picture = await readRaster(paths[index]!, readPx)
     for (const corners of await findInBand(picture, band)) {
       const box = boxOf(corners)
-      if (box.height < leastHeight || found.some(one => overlap(boxAt(one, index, strokes), box) > 0.6))
-        continue
+      const { widthPx, heightPx } = picture
+      const isSmall = box.height * heightPx < leastHeight * Math.min(widthPx, heightPx)
+      if (isSmall || found.some(one => overlap(boxAt(one, index, strokes), box) > 0.6)) continue
       const read = await readLine(picture, corners)
       if (!isText(read)) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
