@@ -237,8 +237,11 @@ test('what a damaged video has lost is told', async () => {
   expect(await exporting(whole).start([])).not.toHaveProperty('skipped')
 })
 
-test('captions come and go where a screen recording stands still', async () => {
-  const file = await exporting(await make('still.mkv', ...picture('160x90', 3, 1))).path([caption])
+test.each([
+  { where: 'between its frames', name: 'still.mkv', recording: picture('160x90', 3, 1) },
+  { where: 'after its last one', name: 'end.mp4', recording: [...picture('160x90', 0.2), ...tone] },
+])('captions come and go where a recording stands still: $where', async ({ name, recording }) => {
+  const file = await exporting(await make(name, ...recording)).path([caption])
   expect((await pixelsAt(file, 0.5)).green().right).toBeGreaterThan(0)
   expect((await pixelsAt(file, 0.95)).green().right).toBe(0)
 })

@@ -26,7 +26,15 @@ import {
   scaledEffects,
   transparentCaptions,
 } from '../media/drawnOverVideo'
-import { ffmpegPath, pipeToFfmpeg, progressOf, rawFrames, run, type WriteFrame } from '../media/ffmpeg'
+import {
+  ffmpegPath,
+  pipeToFfmpeg,
+  progressOf,
+  rawFrames,
+  run,
+  secondsText,
+  type WriteFrame,
+} from '../media/ffmpeg'
 import { finalCutProject, OVERLAY_NAME } from '../media/finalCutProject'
 import { probe, type VideoFacts } from '../media/probe'
 import { PRORES_4444, REC709 } from '../media/prores'
@@ -209,8 +217,10 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
   // A screen recording may hold a frame a second, and captions have to come and go between them.
   const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
   const shown = await shownPicture(video(), signal)
-  // At a steady rate: captions move where the picture stands still, too.
-  const steady = [...shown, `fps=${rate}`, ...plainPicture(matrix)]
+  // At a steady rate, and to the end of the sound: captions move where the picture stands still, too.
+  const standsSeconds = Math.max(0, facts.duration - facts.picture.duration)
+  const standing = `tpad=stop_mode=clone:stop_duration=${secondsText(standsSeconds)}`
+  const steady = [...shown, `fps=${rate}`, standing, ...plainPicture(matrix)]
   const picture = `[0:${facts.picture.stream}]${steady.join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`

@@ -110,8 +110,12 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       const { fps, frames } = player!
       const paint = (ink: Ink) => createCanvas(size.width, size.height)(ink)
       for (const at of [Math.min(frames - 1, frame + Math.ceil(fps / 3)), frame]) {
-        const [shown, drawn] = await Promise.all([show(at).then(shownInk), record(at, true)])
-        if (drawn === 'shown') await taken(async () => {})
+        const recorded = record(at, true).then(async drawn => {
+          if (drawn === 'shown') await taken(async () => {})
+          return drawn
+        })
+        // Taken while the pixels of the recording are on their way.
+        const [drawn, shown] = await Promise.all([recorded, show(at).then(shownInk)])
         if (typeof drawn === 'object') return looksSame(size.width, paint(shown), paint(drawn.ink))
       }
       return false
