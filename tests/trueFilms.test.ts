@@ -173,7 +173,7 @@ test('every frame of a film is the page as it settles, or the film fails and say
       for (const cue of cues) {
         const film = await filmOf(cue)
         if (!SHOWN.includes(cue.id)) {
-          const reason = cue.id === 'missing' ? /gone\.jpg missing$/ : /^no letters came$/
+          const reason = cue.id === 'missing' ? /^public\/gone\.jpg missing$/ : /^no letters came$/
           expect([film.state, film.error], cue.id).toEqual(['failed', expect.stringMatching(reason)])
           continue
         }
@@ -216,6 +216,8 @@ async function compare(film: string, page: EffectPage, cue: Cue): Promise<string
     }
     look()
   })`)
+  // It comes from this very process, which may be comparing other films when the page asks for it.
+  await page.evaluate(`(window.photo = Object.assign(new Image(), { src: '../public/photo.jpg' })).decode()`)
   const wrong: string[] = []
   for (let frame = 0; frame < FRAMES; frame++) {
     await page.evaluate(`__lq.player.current.seekTo(${frame}),

@@ -188,7 +188,14 @@ function complain() {
   if (playerBox()?.childElementCount === 0 && failure) throw new Error(failure)
   failure = null
   const missing = missingPicture()
-  if (missing) throw new Error(`${missing} missing`)
+  if (missing) throw new Error(`${placeOf(missing)} missing`)
+}
+
+/** Members know a file by its place in the effect's folder. Its address holds the secret of this start. */
+function placeOf(address: string): string {
+  const { protocol, pathname } = new URL(address)
+  if (protocol === 'data:') return 'a picture in the code'
+  return decodeURI(pathname.slice(pathname.indexOf('/public/') + 1))
 }
 
 if (new URLSearchParams(location.search).has('export')) {

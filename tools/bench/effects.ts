@@ -1,6 +1,15 @@
 // The effect library: how long a member waits for its cards, for a changed effect, and for a drawn movie.
 
-import { cpSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { build } from 'esbuild'
@@ -128,14 +137,17 @@ async function warmBuild(): Promise<BenchRow> {
   }
 }
 
-const movie = (isOpen: boolean) => async (): Promise<BenchRow> => {
+/** A page that was never drawn before, as after a change of the effect, is first compared with what it shows. */
+const movie = (its: 'page open' | 'page closed' | 'build new') => async (): Promise<BenchRow> => {
   const { root } = await builtSamples()
   let effects: Effects | null = null
   const pages = await startOffscreenPages(request => effects!.galleryResponse(request))
   effects = open(root, pages)
   const { runners, openStage } = effects
-  const { id } = effects.scan().find(effect => effect.name === 'Word Pop')!
+  const { id, dir } = effects.scan().find(effect => effect.name === 'Word Pop')!
   const other = effects.scan().find(effect => effect.id !== id)!
+  const player = join(dir, 'live', 'live.js')
+  let builds = 0
   const cueOf = (effect: string) => JSON.parse(effects!.readGallery(effect)!.content).cues[0]
   const cue = cueOf(id)
   async function film(effect: string, shown: unknown) {
@@ -152,11 +164,12 @@ const movie = (isOpen: boolean) => async (): Promise<BenchRow> => {
   const input = ['-f', 'image2pipe', '-framerate', String(fps), '-c:v', 'png', '-i', '-']
   const encoding = ['-vf', REC709, ...PRORES_4444, join(root, 'plain.mov')]
   return {
-    name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency, its page ${isOpen ? 'open' : 'closed'}`,
+    name: `Export an effect of ${frames} frames, 1080 × 1920 with transparency, its ${its}`,
     unit: 'ms',
     async ours() {
       // The page of the last export stays open for a moment. Another effect takes its place.
-      if (!isOpen) await film(other.id, { ...cueOf(other.id), start: 0, end: 0.01 })
+      if (its !== 'page open') await film(other.id, { ...cueOf(other.id), start: 0, end: 0.01 })
+      if (its === 'build new') utimesSync(player, ++builds, builds)
       return milliseconds(() => film(id, cue))
     },
     against: {
@@ -180,6 +193,7 @@ export const rows: BenchRows = [
   () => listing(`List ${EFFECTS} effects for the first time`, true),
   () => listing(`List ${EFFECTS} effects when nothing changed`, false),
   warmBuild,
-  movie(true),
-  movie(false),
+  movie('page open'),
+  movie('page closed'),
+  movie('build new'),
 ]

@@ -89,7 +89,8 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       const drawn = await evaluate(page, `__lqDrawn.draw(${frame}, ${JSON.stringify(wish)})`)
       if (!isRecord(drawn)) throw new Error('the page does not draw')
       const { is, features } = drawn as { is: string; features: string[] }
-      if (is === 'ink') return { ink: await sent, features }
+      // Told as sent, and lost on the way when the page ends.
+      if (is === 'ink') return { ink: await within(sent, CALL_MS, 'the page does not draw'), features }
       inbox.forget(number)
       if (is === 'same' || is === 'shown') return is
       return 'lost'

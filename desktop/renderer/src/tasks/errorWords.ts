@@ -9,7 +9,9 @@ export function exportErrorText(t: Strings, error: string | null): string {
       return t.gallery.removeBusy
     case 'no-video':
       return t.failures['no-video']
-    default:
-      return error ?? ''
+    default: {
+      const file = /^(public\/.+) missing$/.exec(error ?? '')?.[1]
+      return file ? t.gallery.fileMissing(file) : (error ?? '')
+    }
   }
 }
