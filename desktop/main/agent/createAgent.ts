@@ -30,6 +30,7 @@ export type RunVersions = {
 export type AgentDeps = {
   call: CallServer
   projectsRoot: () => string
+  folderOf?: HandsMachine['folderOf']
   trash: (path: string) => Promise<void>
   askBeforeCommands: () => boolean
   push: Push
@@ -86,6 +87,7 @@ export function createAgent(deps: AgentDeps) {
   })
   const hands = createHands(projectsRoot, {
     trash: deps.trash,
+    folderOf: deps.folderOf,
     build: effects.buildEffect,
     moves: effects.effectMoves,
     async canRunCommands(task) {

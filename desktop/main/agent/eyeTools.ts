@@ -4,11 +4,11 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
-import { META } from '../projects/projectFolders'
+import { META, readMeta } from '../projects/projectFolders'
 import type { AgentTask, FileChange, LookedAt, Tool, ToolAnswer } from './agentTask'
 import { effectFolder, type StillTest } from './effectTools'
 import type { TurnBackups } from './turnBackups'
-import { relOf, resolveInside } from './workspacePaths'
+import { realpath, relOf, resolveInside } from './workspacePaths'
 
 export type Look = (tool: string, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
 
@@ -23,7 +23,35 @@ const EYES: Record<string, 'project' | 'both' | 'either'> = {
   export: 'either',
 }
 
-export function eyeTools(look: Look | undefined, backups: TurnBackups, stillTest: StillTest) {
+export function eyeTools(
+  look: Look | undefined,
+  backups: TurnBackups,
+  stillTest: StillTest,
+  folderOf: (project: string) => string | null = () => null,
+) {
+  // An agent goes on with the name that a project had when its work began: the member may have changed it since.
+  const seen = new Map<string, string>()
+  function projectAt(root: string, path: unknown): string {
+    const place = resolveInside(root, path)
+    if (existsSync(join(place, META))) {
+      const id = readMeta(place)?.id
+      if (id) seen.set(place, id)
+      return place
+    }
+    const renamed = folderOf(seen.get(place) ?? '')
+    if (!renamed) throw new Error(`${path} is not a project folder`)
+    return realpath(renamed)
+  }
+  function placesOf(root: string, { tool, input }: AgentTask): LookedAt {
+    const effect = isGiven(input.effect) ? effectFolder(root, input.effect) : null
+    const project = isGiven(input.project) ? projectAt(root, input.project) : null
+    const needs = EYES[tool]
+    if (needs === 'either' && !effect && !project) throw new Error('give effect or project')
+    if (needs !== 'either' && !project) throw new Error('give project')
+    if (needs === 'both' && !effect) throw new Error('give effect')
+    return { effect, project }
+  }
+
   const eye: Tool = async (root, task) => {
     const { tool } = task
     if (!look) throw new Error(`${tool} is not available here`)
@@ -47,17 +75,6 @@ export function eyeTools(look: Look | undefined, backups: TurnBackups, stillTest
     return answer
   }
   return Object.fromEntries(Object.keys(EYES).map(tool => [tool, eye]))
-}
-
-function placesOf(root: string, { tool, input }: AgentTask): LookedAt {
-  const effect = isGiven(input.effect) ? effectFolder(root, input.effect) : null
-  const project = isGiven(input.project) ? resolveInside(root, input.project) : null
-  if (project && !existsSync(join(project, META))) throw new Error(`${input.project} is not a project folder`)
-  const needs = EYES[tool]
-  if (needs === 'either' && !effect && !project) throw new Error('give effect or project')
-  if (needs !== 'either' && !project) throw new Error('give project')
-  if (needs === 'both' && !effect) throw new Error('give effect')
-  return { effect, project }
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''

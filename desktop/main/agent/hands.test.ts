@@ -388,6 +388,22 @@ test('a build tells what is wrong and where, and notes pictures that never move'
   expect((await call('sheet', {})).error).toBe('sheet is not available here')
 })
 
+test('a project that is renamed while an agent works on it is still found under its old name', async () => {
+  const folders: Record<string, string> = {}
+  const { call } = open({
+    folderOf: id => folders[id] ?? null,
+    video: async (_tool, _task, { project }) => ({ ok: true, text: project! }),
+  })
+  put('Plumcast/Trip/project.json', JSON.stringify({ lumaquill: 1, id: 'p_trip', hub: 'get' }))
+  expect((await call('frame', { project: 'Plumcast/Trip' })).text).toBe(join(root, 'Plumcast/Trip'))
+  folders.p_trip = join(root, 'Plumcast/Holiday')
+  renameSync(join(root, 'Plumcast/Trip'), folders.p_trip)
+  expect((await call('frame', { project: 'Plumcast/Trip' })).text).toBe(folders.p_trip)
+  expect((await call('frame', { project: 'Plumcast/Else' })).error).toBe(
+    'Plumcast/Else is not a project folder',
+  )
+})
+
 describe('run_command', () => {
   test('reports what changed, and undo brings it back', async () => {
     const { call, restore } = open()

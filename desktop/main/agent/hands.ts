@@ -13,7 +13,12 @@ import { createTurnBackups } from './turnBackups'
 import { exists, realpath, relOf, resolveInside } from './workspacePaths'
 
 export type HandsMachine = EffectMachine &
-  CommandMachine & { trash: (path: string) => Promise<void>; video?: Look }
+  CommandMachine & {
+    trash: (path: string) => Promise<void>
+    video?: Look
+    /** Where a project is now, by its id. */
+    folderOf?: (project: string) => string | null
+  }
 export type Hands = ReturnType<typeof createHands>
 
 export function createHands(workspace: () => string, machine: HandsMachine) {
@@ -29,7 +34,7 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     Object.entries({
       ...readingTools,
       ...oneByOne({ ...changingTools(backups, machine.trash), new_effect: newEffectTool(backups) }),
-      ...eyeTools(machine.video, backups, stillTest),
+      ...eyeTools(machine.video, backups, stillTest, machine.folderOf),
       build: buildTool(machine, stillTest),
       run_command: (root, task) => runCommand(task, root, machine, backups),
     } satisfies Record<string, Tool>),

@@ -106,7 +106,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
       context.step('serve')
       finishEffect(dir)
       if (effect.words) deps.describedByMaker(dir, style.title, effect.words)
-      linkStyle(projectDir, styleId, effectLink(effect.id, effect.class))
+      linkStyle(deps.folderOf(id) ?? projectDir, styleId, effectLink(effect.id, effect.class))
       context.made(effect.id, dir)
       return { ok: true, path: dir }
     }

@@ -31,6 +31,7 @@ export function startAgent(
   const common = {
     call: client.callServer,
     projectsRoot: projects.projectsRoot,
+    folderOf: projects.folderOf,
     trash: shell.files.trash,
   }
   const agent = createAgent({
@@ -47,7 +48,6 @@ export function startAgent(
   const making = {
     ...common,
     videoPathOf: projects.videoPathOf,
-    folderOf: projects.folderOf,
     savedSegments: (id: string) => finder.savedSegments(id)?.segments ?? [],
     describedByMaker,
   }

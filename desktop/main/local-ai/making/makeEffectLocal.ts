@@ -155,7 +155,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
       context.progress(makeProgress('serve', 0))
       const made = await publish(true)
       if (!made) return failed(`The Sceneforge project has no finished effect (${hub.path})`)
-      linkStyle(target.projectDir, style, effectLink(made.id, made.class))
+      linkStyle(deps.folderOf(id) ?? target.projectDir, style, effectLink(made.id, made.class))
       deps.describedByMaker(made.dir, title, said)
       void deps.madeHere(made.dir, { task, part }).catch(orReport('Keeping a made effect', undefined))
       writeDraft(hub, { owner: readDraft(hub).owner })
