@@ -1,7 +1,7 @@
 // How the page speaks of tasks.
 import type { ExportTask } from '../../../bridge/exports'
 import { uploadFailure } from '../gallery/failureWords'
-import { exportErrorText } from '../tasks/errorWords'
+import { exportErrorText, taskFailureText } from '../tasks/errorWords'
 import type { Strings } from '../words/tables'
 
 export const nameOf = ({ exports: t }: Strings, { kind, count, name }: ExportTask) =>
@@ -12,8 +12,10 @@ export function doing({ exports: t }: Strings, { kind }: ExportTask): string {
   return kind === 'effect-make' ? t.making : t.exporting
 }
 
-export const taskErrorText = (t: Strings, { kind, error }: ExportTask) =>
-  kind === 'effect-upload' ? uploadFailure(t, error ?? 'failed') : exportErrorText(t, error)
+export function taskErrorText(t: Strings, { kind, error }: ExportTask): string {
+  if (kind === 'effect-upload') return uploadFailure(t, error ?? 'failed')
+  return kind === 'effect-make' ? taskFailureText(t, error) : exportErrorText(t, error)
+}
 
 export const skippedText = ({ exports: t }: Strings, { skipped }: ExportTask) =>
   skipped.length > 0 ? t.skipped(skipped.join('、')) : ''

@@ -76,6 +76,11 @@ test.each<{ more: Partial<ExportTask>; detail: RegExp; actions: string[] }>([
     detail: /Failed: It's downloading/,
     actions: ['Try again'],
   },
+  {
+    more: { kind: 'effect-make', state: 'failed', error: 'busy', retry: true },
+    detail: /Failed: Claude is busy/,
+    actions: ['Try again'],
+  },
   { more: { state: 'interrupted' }, detail: /quit$/, actions: [] },
   {
     more: { kind: 'effect-make', state: 'stopped', effect: 'abc', retry: true },

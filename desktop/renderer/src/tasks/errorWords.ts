@@ -1,17 +1,20 @@
 import type { Strings } from '../words/tables'
 
-/** Words for the error of an export. A text without words of its own is shown as it is. */
+/** Words for the error of a task. A text without words of its own is shown as it is. */
+export function taskFailureText({ failures }: Strings, error: string | null): string {
+  return Object.hasOwn(failures, error ?? '') ? failures[error as keyof typeof failures] : (error ?? '')
+}
+
+/** The same for exports, where some codes mean something of their own. */
 export function exportErrorText(t: Strings, error: string | null): string {
   switch (error) {
     case 'effect-missing':
       return t.effectMissing
     case 'busy':
       return t.gallery.removeBusy
-    case 'no-video':
-      return t.failures['no-video']
     default: {
       const file = /^(public\/.+) missing$/.exec(error ?? '')?.[1]
-      return file ? t.gallery.fileMissing(file) : (error ?? '')
+      return file ? t.gallery.fileMissing(file) : taskFailureText(t, error)
     }
   }
 }
