@@ -18,7 +18,7 @@ import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
 import { type Drafts, openDrafts, withoutSaved } from './drafts'
-import { GalleryDetail } from './GalleryDetail'
+import { fieldLabel, GalleryDetail } from './GalleryDetail'
 import { GalleryModule } from './GalleryModule'
 
 const EFFECT_EXPORT: ExportKind[] = ['effect-video', 'effect-image']
@@ -137,18 +137,21 @@ export function GalleryEditor(
 
   const typeInto = (key: string, text: string) =>
     setTyped(now => ({ ...now, [saved!.id]: { ...now[saved!.id], [key]: text } }))
-  const input = ({ key, kind, value }: TextField) => (
-    <Input
-      type="text"
-      inputMode={kind === 'number' ? 'decimal' : undefined}
-      value={typed[saved!.id]?.[key] ?? value}
-      aria-label={key}
-      data-ui-id={`gallery-field-${key}`}
-      onChange={event => typeInto(key, event.target.value)}
-      onBlur={() => setTyped(now => openDrafts(now, cues))}
-      className="h-7 px-2"
-    />
-  )
+  const input = (field: TextField) => {
+    const { key, kind, value } = field
+    return (
+      <Input
+        type="text"
+        inputMode={kind === 'number' ? 'decimal' : undefined}
+        value={typed[saved!.id]?.[key] ?? value}
+        aria-label={fieldLabel(t, field)}
+        data-ui-id={`gallery-field-${key}`}
+        onChange={event => typeInto(key, event.target.value)}
+        onBlur={() => setTyped(now => openDrafts(now, cues))}
+        className="h-7 px-2"
+      />
+    )
+  }
 
   const stage = (
     <div ref={stageBox} className="flex h-full flex-col gap-2">

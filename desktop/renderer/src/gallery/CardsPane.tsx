@@ -31,6 +31,7 @@ import { PickBar } from './PickBar'
 import { downloadGroup } from './store'
 import { useCardPicking } from './useCardPicking'
 import { type KeptScroll, useSteadyScroll } from './useSteadyScroll'
+import { useTabStop } from './useTabStop'
 
 export type CardsView = { layout: 'grid' | 'list'; sort: 'name' | 'created' }
 
@@ -82,6 +83,11 @@ export function CardsPane(
   )
   const { picked, setPicked, area, box } = picking
   const { hold, onScroll } = useSteadyScroll(area, props)
+  const { stop, onFocus } = useTabStop(
+    area,
+    items.map(({ id }) => id),
+    openId,
+  )
   const [pickedBefore, setPickedBefore] = useState(picked)
   if (picked !== pickedBefore) {
     setPickedBefore(picked)
@@ -145,6 +151,7 @@ export function CardsPane(
       showCreated: view.sort === 'created',
       picked: picked.has(item.id),
       open: item.id === openId,
+      tabStop: item.id === stop,
       ...calls,
     }
     return isGrid ? (
@@ -154,124 +161,126 @@ export function CardsPane(
     )
   })
 
+  const hasBar = picked.size > 0 || exporting !== null
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a drawn box picks what Space picks on each card
-    <div
-      ref={area}
-      data-ui-id="gallery-cards-pane"
-      tabIndex={-1}
-      onPointerDown={picking.onPointerDown}
-      onClickCapture={picking.onClickCapture}
-      onDragStart={event => event.preventDefault()}
-      onScroll={onScroll}
-      className={cn(
-        '@container/cards relative flex min-h-0 min-w-0 flex-1 select-none scroll-pt-4 scroll-pb-28 flex-col',
-        'overflow-y-auto outline-none [overflow-anchor:none]',
-        props.className,
-      )}
-    >
-      <div data-no-marquee className="flex shrink-0 items-center gap-1.5 px-4 pt-2 pb-1">
-        <span
-          data-ui-id="gallery-count"
-          className="min-w-0 flex-1 truncate text-muted-foreground text-xs tabular-nums"
-        >
-          {items.length < total && gallery.countShown(items.length, total)}
-        </span>
-        <SortMenu view={view} onView={onView} />
-        <Segmented
-          value={view.layout}
-          label={gallery.layout}
-          uiId="gallery-layout"
-          onChange={layout => onView({ ...view, layout })}
-          options={[
-            { id: 'grid', label: gallery.layoutGrid, icon: <LayoutGrid /> },
-            { id: 'list', label: gallery.layoutList, icon: <List /> },
-          ]}
-        />
-      </div>
-
-      {items.length === 0 && (
-        <div className="flex flex-1 flex-col items-center justify-center gap-3 p-8 text-muted-foreground">
-          <p>{gallery.noMatch}</p>
-          <Button variant="outline" size="sm" data-ui-id="gallery-clear-filters" onClick={onClearFilters}>
-            {gallery.clearFilters}
-          </Button>
-        </div>
-      )}
-      {items.length > 0 &&
-        (isGrid ? (
-          <div
-            data-ui-id="gallery-cards"
-            className="grid grid-cols-[repeat(auto-fill,minmax(128px,1fr))] gap-x-4 gap-y-5 px-2.5 pt-1 pb-6"
+    <div className={cn('relative flex min-h-0 min-w-0 flex-1', props.className)}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a drawn box picks what Space picks on each card */}
+      <div
+        ref={area}
+        data-ui-id="gallery-cards-pane"
+        tabIndex={-1}
+        onPointerDown={picking.onPointerDown}
+        onClickCapture={picking.onClickCapture}
+        onDragStart={event => event.preventDefault()}
+        onScroll={onScroll}
+        onFocus={onFocus}
+        className={cn(
+          '@container/cards relative flex min-h-0 min-w-0 flex-1 select-none scroll-pt-4 scroll-pb-28 flex-col',
+          'overflow-y-auto outline-none [overflow-anchor:none]',
+        )}
+      >
+        <div data-no-marquee className="flex shrink-0 items-center gap-1.5 px-4 pt-2 pb-1">
+          <span
+            data-ui-id="gallery-count"
+            className="min-w-0 flex-1 truncate text-muted-foreground text-xs tabular-nums"
           >
-            {cards}
-          </div>
-        ) : (
-          <div data-ui-id="gallery-rows" className="flex flex-col gap-0.5 px-3 pt-1 pb-6">
-            {cards}
-          </div>
-        ))}
-
-      {menu && (
-        <PointerMenu key={`${menu.at.x} ${menu.at.y}`} at={menu.at} onClose={() => setMenu(null)}>
-          <CardMenu
-            chips={(isOfMany(menu.item) ? pickedItems : [menu.item]).flatMap(item => chatChip(item) ?? [])}
-          >
-            {isOfMany(menu.item) ? (
-              <>
-                <DropdownMenuItem
-                  data-ui-id="gallery-card-export-picked"
-                  disabled={exporting !== null}
-                  onSelect={() => void exportPicked()}
-                >
-                  <Share />
-                  {gallery.exportMany(usable.length)}
-                </DropdownMenuItem>
-                <DropdownMenuSeparator />
-                <DropdownMenuItem
-                  variant="destructive"
-                  data-ui-id="gallery-card-remove-picked"
-                  disabled={exporting !== null}
-                  onSelect={trash}
-                >
-                  <Trash2 />
-                  {gallery.removeMany(usable.length)}
-                </DropdownMenuItem>
-              </>
-            ) : (
-              props.menuOf(menu.item)
-            )}
-          </CardMenu>
-        </PointerMenu>
-      )}
-
-      {(picked.size > 0 || exporting) && (
-        <>
-          <div className="flex-1" />
-          <PickBar
-            tab={tab}
-            count={picked.size}
-            usable={usable}
-            missing={missing}
-            refusal={refusal}
-            exporting={exporting}
-            onClear={() => setPicked(new Set())}
-            onDownload={() => void download()}
-            onTrash={trash}
-            onExport={() => void exportPicked()}
+            {items.length < total && gallery.countShown(items.length, total)}
+          </span>
+          <SortMenu view={view} onView={onView} />
+          <Segmented
+            value={view.layout}
+            label={gallery.layout}
+            uiId="gallery-layout"
+            onChange={layout => onView({ ...view, layout })}
+            options={[
+              { id: 'grid', label: gallery.layoutGrid, icon: <LayoutGrid /> },
+              { id: 'list', label: gallery.layoutList, icon: <List /> },
+            ]}
           />
-        </>
-      )}
-      {box && (
-        <div
-          data-ui-id="gallery-marquee"
-          className="pointer-events-none absolute z-20 rounded-sm border border-brand bg-brand/15"
-          style={{
-            left: Math.min(box.x0, box.x1),
-            top: Math.min(box.y0, box.y1),
-            width: Math.abs(box.x1 - box.x0),
-            height: Math.abs(box.y1 - box.y0),
-          }}
+        </div>
+
+        {items.length === 0 && (
+          <div className="flex flex-1 flex-col items-center justify-center gap-3 p-8 text-muted-foreground">
+            <p>{gallery.noMatch}</p>
+            <Button variant="outline" size="sm" data-ui-id="gallery-clear-filters" onClick={onClearFilters}>
+              {gallery.clearFilters}
+            </Button>
+          </div>
+        )}
+        {items.length > 0 &&
+          (isGrid ? (
+            <div
+              data-ui-id="gallery-cards"
+              className="grid grid-cols-[repeat(auto-fill,minmax(128px,1fr))] gap-x-4 gap-y-5 px-2.5 pt-1 pb-6"
+            >
+              {cards}
+            </div>
+          ) : (
+            <div data-ui-id="gallery-rows" className="flex flex-col gap-0.5 px-3 pt-1 pb-6">
+              {cards}
+            </div>
+          ))}
+
+        {menu && (
+          <PointerMenu key={`${menu.at.x} ${menu.at.y}`} at={menu.at} onClose={() => setMenu(null)}>
+            <CardMenu
+              chips={(isOfMany(menu.item) ? pickedItems : [menu.item]).flatMap(item => chatChip(item) ?? [])}
+            >
+              {isOfMany(menu.item) ? (
+                <>
+                  <DropdownMenuItem
+                    data-ui-id="gallery-card-export-picked"
+                    disabled={exporting !== null}
+                    onSelect={() => void exportPicked()}
+                  >
+                    <Share />
+                    {gallery.exportMany(usable.length)}
+                  </DropdownMenuItem>
+                  <DropdownMenuSeparator />
+                  <DropdownMenuItem
+                    variant="destructive"
+                    data-ui-id="gallery-card-remove-picked"
+                    disabled={exporting !== null}
+                    onSelect={trash}
+                  >
+                    <Trash2 />
+                    {gallery.removeMany(usable.length)}
+                  </DropdownMenuItem>
+                </>
+              ) : (
+                props.menuOf(menu.item)
+              )}
+            </CardMenu>
+          </PointerMenu>
+        )}
+
+        {hasBar && <div className="h-14 shrink-0" />}
+        {box && (
+          <div
+            data-ui-id="gallery-marquee"
+            className="pointer-events-none absolute z-20 rounded-sm border border-brand bg-brand/15"
+            style={{
+              left: Math.min(box.x0, box.x1),
+              top: Math.min(box.y0, box.y1),
+              width: Math.abs(box.x1 - box.x0),
+              height: Math.abs(box.y1 - box.y0),
+            }}
+          />
+        )}
+      </div>
+      {hasBar && (
+        // Over the cards and not among them: a key that leads to it would scroll them to their end.
+        <PickBar
+          tab={tab}
+          count={picked.size}
+          usable={usable}
+          missing={missing}
+          refusal={refusal}
+          exporting={exporting}
+          onClear={() => setPicked(new Set())}
+          onDownload={() => void download()}
+          onTrash={trash}
+          onExport={() => void exportPicked()}
         />
       )}
     </div>

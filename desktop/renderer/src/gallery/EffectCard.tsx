@@ -44,13 +44,14 @@ type CardProps = {
   showCreated: boolean
   picked: boolean
   open: boolean
+  tabStop: boolean
   onClick: CardEvent
   onPick: CardEvent
   onMenu: CardEvent
 }
 
 export const EffectCard = memo(function EffectCard(props: CardProps & { picking: boolean }) {
-  const { item, tab, showCreated, picked, picking, open, onClick, onPick, onMenu } = props
+  const { item, tab, showCreated, picked, picking, open, tabStop, onClick, onPick, onMenu } = props
   const card = useRef<HTMLButtonElement>(null)
   const { cls, ratio, url, still } = cardOf(item)
   const near = useNear(card)
@@ -59,6 +60,7 @@ export const EffectCard = memo(function EffectCard(props: CardProps & { picking:
     <button
       ref={card}
       type="button"
+      tabIndex={tabStop ? 0 : -1}
       aria-pressed={picked}
       data-card={item.id}
       data-ui-id={`gallery-card-${item.id}`}
@@ -108,11 +110,12 @@ export const EffectCard = memo(function EffectCard(props: CardProps & { picking:
 })
 
 export const EffectRow = memo(function EffectRow(props: CardProps) {
-  const { item, tab, showCreated, picked, open, onClick, onPick, onMenu } = props
+  const { item, tab, showCreated, picked, open, tabStop, onClick, onPick, onMenu } = props
   const { ratio, url, still } = cardOf(item)
   return (
     <button
       type="button"
+      tabIndex={tabStop ? 0 : -1}
       aria-pressed={picked}
       data-card={item.id}
       data-ui-id={`gallery-row-${item.id}`}

@@ -39,9 +39,8 @@ export function PickBar(props: {
   return (
     <div
       data-ui-id="gallery-pick-actions"
-      data-no-marquee
       className={cn(
-        'motion-rise sticky bottom-3 z-10 mx-auto flex max-w-[calc(100%-24px)] flex-wrap items-center gap-1.5',
+        'motion-rise absolute inset-x-3 bottom-3 z-10 mx-auto flex w-fit flex-wrap items-center gap-1.5',
         'rounded-xl border bg-popover p-1.5 pl-3 shadow-panel',
       )}
     >

@@ -5,6 +5,7 @@ import { DropdownMenuItem } from '../components/ui/dropdownMenu'
 import { PointerMenu } from '../components/ui/pointerMenu'
 import { control, fakeBridge, press, pressKey, show } from '../state/testPage'
 import { cardsIn, useCardPicking } from './useCardPicking'
+import { useTabStop } from './useTabStop'
 import { withUndo } from './withUndo'
 
 const items = ['a', 'b', 'c', 'd'].map(id => ({ id }))
@@ -15,6 +16,8 @@ let picked: string
 function Pane({ shown = items, held }: { shown?: typeof items; held?: boolean }) {
   const picking = useCardPicking(shown, undefined, onEscape, held)
   picked = [...picking.picked].sort().join('')
+  const ids = shown.map(({ id }) => id)
+  const { stop, onFocus } = useTabStop(picking.area, ids, null)
   return (
     <div ref={picking.area} onClickCapture={picking.onClickCapture} data-ui-id="pane">
       {shown.map(({ id }) => (
@@ -22,6 +25,8 @@ function Pane({ shown = items, held }: { shown?: typeof items; held?: boolean })
           key={id}
           type="button"
           data-card={id}
+          tabIndex={id === stop ? 0 : -1}
+          onFocus={onFocus}
           data-ui-id={id}
           onClick={(event: MouseEvent) => picking.clickCard(event, id) || onOpen(id)}
         />
@@ -69,7 +74,7 @@ test('keys on a card pick and never reach the player beside it', async () => {
   const player = vi.fn()
   addEventListener('keydown', player)
   await show(<Pane />)
-  control('b').focus()
+  await act(async () => control('b').focus())
   await pressKey(control('b'), ' ', { code: 'Space' })
   expect(picked).toBe('b')
   await pressKey(control('b'), 'a', { metaKey: true })
@@ -81,6 +86,17 @@ test('keys on a card pick and never reach the player beside it', async () => {
   await pressKey(document.body, 'ArrowLeft')
   expect(player).toHaveBeenCalledTimes(1)
   removeEventListener('keydown', player)
+})
+
+test('Tab stops at one card, and a card that goes leaves the keyboard to its neighbour', async () => {
+  const render = await show(<Pane />)
+  const stops = () => items.filter(({ id }) => control(id)?.tabIndex === 0).map(({ id }) => id)
+  expect(stops()).toEqual(['a'])
+  await act(async () => control('b').focus())
+  await pressKey(control('b'), 'Delete')
+  expect(stops()).toEqual(['b'])
+  await render(<Pane shown={items.filter(({ id }) => id !== 'b')} />)
+  expect((document.activeElement as HTMLElement).dataset.card).toBe('c')
 })
 
 test('the button that opened a menu chooses nothing where it is let go, and an entry it was drawn to', async () => {

@@ -19,6 +19,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
+import { returnKeyboard } from '../components/ui/keyboardPlace'
 import { SwapIcon } from '../lib/motion'
 import { clockHundredths } from '../lib/times'
 import { useStrings } from '../words/useStrings'
@@ -112,7 +113,14 @@ function RateButton({ clock, uiId, disabled }: { clock: FilmClock; uiId: string;
           {clock.rate}×
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent side="top" className="min-w-24" onCloseAutoFocus={event => event.preventDefault()}>
+      <DropdownMenuContent
+        side="top"
+        className="min-w-24"
+        onCloseAutoFocus={event => {
+          event.preventDefault()
+          returnKeyboard()
+        }}
+      >
         <DropdownMenuRadioGroup
           value={String(clock.rate)}
           onValueChange={rate => clock.setRate(Number(rate))}

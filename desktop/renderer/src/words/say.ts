@@ -42,7 +42,7 @@ export const WINDOWS_RULES: Record<'en' | 'zh', Rules> = {
     [/No speech was recognized in this video\./g, '$& Chinese is not supported on Windows yet.'],
   ],
   zh: [
-    [/访达|Finder/g, '资源管理器'],
+    [/访达| ?Finder ?/g, '资源管理器'],
     [/废纸篓/g, '回收站'],
     [/ ?Mac ?/g, '电脑'],
     [/这条视频里没听出台词。/g, '$&Windows 版暂不支持中文视频。'],
@@ -55,7 +55,7 @@ export const LINUX_RULES: Record<'en' | 'zh', Rules> = {
     [/\bMac\b/g, 'computer'],
   ],
   zh: [
-    [/访达|Finder/g, '文件管理器'],
+    [/访达| ?Finder ?/g, '文件管理器'],
     [/废纸篓/g, '回收站'],
     [/ ?Mac ?/g, '电脑'],
   ],

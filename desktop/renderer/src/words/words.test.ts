@@ -55,7 +55,7 @@ test.each([
 test.each([
   [onWindows.en.showInFinder, 'Show in Explorer'],
   [onWindows.zh.showInFinder, '在资源管理器中显示'],
-  [onWindows.zh.gallery.reveal, '在 资源管理器 中显示'],
+  [onWindows.zh.gallery.reveal, '在资源管理器中显示'],
   [onWindows.zh.subtitleFont.system, '这台电脑上安装的'],
   [onWindows.en.usageLines[0], 'Your videos stay on your PC and are never uploaded.'],
   [

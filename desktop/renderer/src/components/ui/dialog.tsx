@@ -3,6 +3,7 @@ import { Dialog as Primitive } from 'radix-ui'
 import { type ComponentProps, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { useStrings } from '../../words/useStrings'
+import { keyboardPlace } from './keyboardPlace'
 
 export const Dialog = Primitive.Root
 
@@ -10,18 +11,16 @@ export const DialogTitle = ({ className, ...rest }: ComponentProps<typeof Primit
   <Primitive.Title className={cn('font-semibold text-base leading-snug', className)} {...rest} />
 )
 
-/** What had the keyboard; for the entry of a menu, which goes with it, the menu's button. */
-function keyboardPlace(): HTMLElement | null {
-  let place = document.activeElement
-  for (let menu = place?.closest('[role=menu]'); menu; menu = place?.closest('[role=menu]')) {
-    place = document.getElementById(menu.getAttribute('aria-labelledby') ?? '')
-  }
+/** The entry of a menu goes with it: the keyboard belongs to what the menu was opened on. */
+function placeBefore(): HTMLElement | null {
+  const place = document.activeElement
+  if (place?.closest('[role=menu]')) return keyboardPlace()
   return place instanceof HTMLElement ? place : null
 }
 
 /** Gives the keyboard back to where it was when the dialog opened. */
 function Box({ onCloseAutoFocus, ...rest }: ComponentProps<typeof Primitive.Content>) {
-  const [before] = useState(keyboardPlace)
+  const [before] = useState(placeBefore)
   return (
     <Primitive.Content
       onCloseAutoFocus={event => {

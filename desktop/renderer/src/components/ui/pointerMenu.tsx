@@ -1,6 +1,7 @@
 // The menu that opens where the pointer is.
 import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from './dropdownMenu'
+import { returnKeyboard } from './keyboardPlace'
 
 export type Point = { x: number; y: number }
 export const pointOf = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX, y: clientY })
@@ -28,7 +29,10 @@ export function PointerMenu(props: { at: Point; onClose: () => void; children: R
         data-no-marquee
         data-ai-locator-ui
         className="min-w-44"
-        onCloseAutoFocus={event => event.preventDefault()}
+        onCloseAutoFocus={event => {
+          event.preventDefault()
+          returnKeyboard()
+        }}
         onPointerUpCapture={onRelease}
         onContextMenu={event => event.preventDefault()}
       >

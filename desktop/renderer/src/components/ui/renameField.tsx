@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import { Input } from './input'
+import { returnKeyboard } from './keyboardPlace'
 
 /** A name that is typed in its own place. It ends once, with the text or with null when the member gave it up. */
 export function RenameField(props: {
@@ -25,16 +26,15 @@ export function RenameField(props: {
       spellCheck={false}
       aria-label={label}
       data-ui-id={uiId}
+      data-keyboard-passing
       onFocus={event => event.currentTarget.select()}
       onBlur={event => end(event.currentTarget.value)}
       onKeyDown={event => {
         // Enter also ends the choice of a Chinese word.
-        if (event.nativeEvent.isComposing) return
-        if (event.key === 'Enter') end(event.currentTarget.value)
-        if (event.key === 'Escape') {
-          event.preventDefault()
-          end(null)
-        }
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+        event.preventDefault()
+        end(event.key === 'Enter' ? event.currentTarget.value : null)
+        setTimeout(returnKeyboard) // the field has gone by then
       }}
       className={className}
     />

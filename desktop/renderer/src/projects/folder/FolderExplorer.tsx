@@ -16,6 +16,7 @@ import {
 import {
   type ChangeEvent,
   type DragEvent,
+  type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
@@ -56,6 +57,9 @@ import { type ItemActions, ItemMenuItems } from './ItemMenu'
 import { ListView } from './ListView'
 import { useExplorer } from './useExplorer'
 
+const ITEM = '[data-ui-id=folder-explorer-item]'
+const itemAt = (path: string) => `${ITEM}[data-ai-instance="${CSS.escape(path)}"]`
+
 export type FolderExplorerProps = {
   /** Stands for the top. */
   name: string
@@ -80,7 +84,20 @@ export function FolderExplorer(props: FolderExplorerProps) {
   const region = useRef<HTMLElement>(null)
   const [menu, setMenu] = useState<{ at: Point; entry: FolderEntry } | null>(null)
   const [isDraggedOver, setDraggedOver] = useState(false)
-  useEffect(() => region.current?.focus({ preventScroll: true }), [])
+  // What the keys select takes the focus, so that it is seen, read out, and kept when the folder changes. So it does
+  // at first, and when the file that was opened in this place has closed.
+  const takesFocus = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the class hides it meanwhile
+  useEffect(() => {
+    takesFocus.current = true
+  }, [className])
+  const { selected, picked } = selection
+  useEffect(() => {
+    if (!takesFocus.current) return
+    takesFocus.current = false
+    const item = selected && region.current!.querySelector<HTMLElement>(itemAt(selected))
+    ;(item || region.current!).focus({ preventScroll: true })
+  })
 
   // Rows are drawn again only for what has changed about them, so what they call stays the same.
   const newest = useRef({ explorer, actionsOf })
@@ -119,7 +136,14 @@ export function FolderExplorer(props: FolderExplorerProps) {
     const target = event.target as HTMLElement
     const isInField = target instanceof HTMLInputElement
     if (isInField && (event.key !== 'Escape' || !query)) return
-    if (explorer.key(event, { isOnRegion: target === region.current })) event.preventDefault()
+    if (!explorer.key(event, { isOnItems: target === region.current || target.matches(ITEM) })) return
+    event.preventDefault()
+    takesFocus.current = !isInField
+  }
+  /** Tab leads to an entry: from there on the keys mean it. */
+  function onFocus({ target }: FocusEvent) {
+    const path = target.matches(`${ITEM}:focus-visible`) && target.getAttribute('data-ai-instance')
+    if (path && !picked.has(path)) explorer.select(path)
   }
   function onDragOver(event: DragEvent) {
     if (!holdsFiles(event.dataTransfer)) return
@@ -138,10 +162,11 @@ export function FolderExplorer(props: FolderExplorerProps) {
     <section
       ref={region}
       aria-label={t.title}
-      tabIndex={-1}
+      tabIndex={picked.size > 0 ? -1 : 0}
       data-ai-location={location}
       data-ai-instance={name}
       onKeyDown={onKeyDown}
+      onFocus={onFocus}
       // Without it a drop is lost that comes as the pointer moves from one part of this to the next.
       onDragEnter={onDragOver}
       onDragOver={onDragOver}

@@ -14,13 +14,13 @@ const ROW_PX = 28
 /** The columns that a narrow list leaves out. */
 const GRID =
   'grid grid-cols-[minmax(0,1fr)] gap-x-3 @lg:grid-cols-[minmax(0,1fr)_10rem_5rem] ' +
-  '@2xl:grid-cols-[minmax(0,1fr)_10rem_10rem_5rem_9rem]'
+  '@4xl:grid-cols-[minmax(0,1fr)_10rem_10rem_5rem_9rem]'
 const FROM: Record<FolderSortColumn, string> = {
   name: '',
-  created: 'hidden @2xl:flex',
+  created: 'hidden @4xl:flex',
   modified: 'hidden @lg:flex',
   size: 'hidden justify-end @lg:flex',
-  kind: 'hidden @2xl:flex',
+  kind: 'hidden @4xl:flex',
 }
 
 export function ListView(
@@ -129,7 +129,13 @@ const Row = memo(function Row(props: RowProps) {
     <div
       {...itemProps(entry)}
       {...entryMarks(entry, root, isPicked)}
-      className={cn(GRID, 'group h-7 px-3', isShaded && 'bg-foreground/2.5', isPicked && SELECTED)}
+      className={cn(
+        GRID,
+        ITEM_FOCUS,
+        'group h-7 px-3',
+        isShaded && 'bg-foreground/2.5',
+        isPicked && SELECTED,
+      )}
     >
       <span className="flex min-w-0 items-center gap-1" style={{ paddingLeft: depth * 16 }}>
         {entry.isDirectory ? (

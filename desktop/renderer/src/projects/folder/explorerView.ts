@@ -36,5 +36,6 @@ export const entryMarks = (
   isPicked: boolean,
 ) => ({
   'data-selected': isPicked ? '' : undefined,
+  tabIndex: isPicked ? 0 : -1,
   ...(root && aiItemAttrs({ path: `${root}/${path}${isDirectory ? '/' : ''}`, label: name })),
 })

@@ -171,7 +171,7 @@ export function useExplorer(props: {
   }
 
   /** Answers whether the key has done something. */
-  function key(event: KeyboardEvent, { isOnRegion }: { isOnRegion: boolean }): boolean {
+  function key(event: KeyboardEvent, { isOnItems }: { isOnItems: boolean }): boolean {
     if (event.key === 'Escape' && query) {
       event.stopPropagation()
       setQuery('')
@@ -185,7 +185,7 @@ export function useExplorer(props: {
       if (here !== '') goTo(folderParent(here))
       return true
     }
-    if (!isOnRegion || modKey(event) || event.shiftKey || event.altKey) return false
+    if (!isOnItems || modKey(event) || event.shiftKey || event.altKey) return false
     if (event.key.startsWith('Arrow')) return step(event.key)
     const entry = event.key === 'Enter' && findFolderEntry(tree, selection.selected)
     if (entry) activate(entry)
