@@ -7,12 +7,14 @@ import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { measure } from '../desktop/main/agent/lookAtVideo'
 import { openVideo } from '../desktop/main/agent/videoFrames'
 import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
 import { videoMeta } from '../desktop/main/media/probe'
 import { findBrowser } from '../desktop/shell/chromium/findBrowser'
+import { repoDir } from '../tools/build'
 import { placeDemoEffects } from '../tools/demoEffects'
 import { startOffscreenPages } from '../tools/offscreenPages'
 import { withSignedInApp } from '../tools/signedIn'
@@ -102,6 +104,30 @@ test('nothing leaves the pages that draw effects and measure for an agent', asyn
   await page.evaluate(`void (location = 'http://${outsideAddress()}left')`)
   await wait(1000)
   expect([...heard]).toEqual([])
+  await pages.close()
+})
+
+test('frames that take the keyboard from each other are all caught', async () => {
+  const { outputFiles } = await build({
+    entryPoints: [join(repoDir, 'desktop/renderer/src/player/keepKeyboard.ts')],
+    ...{ bundle: true, write: false, format: 'iife', globalName: 'player' },
+  })
+  const pages = await startEffectPages()
+  pages.servePage('/thief', '<input id="field"><script>setInterval(() => field.focus(), 20)</script>')
+  const boxes = [1, 2, 3].map(() => `<div><iframe src="${pages.address}/thief"></iframe></div>`).join('')
+  pages.servePage('/top', `<input id="own">${boxes}<script>${outputFiles[0]!.text}</script>`)
+  const page = await pages.open('/top', 400, 700)
+  const caught = `new Promise(resolve => {
+    let left = 3
+    for (const box of document.querySelectorAll('div'))
+      player.keepKeyboard(box, () => {
+        if (box.firstChild) left--
+        box.replaceChildren()
+        if (left === 0) resolve('all')
+      })
+    own.focus()
+  })`
+  expect(await page.evaluate(caught)).toBe('all')
   await pages.close()
 })
 

@@ -4,27 +4,35 @@
 /** A busy browser takes its time between the field that loses the keyboard and the frame that gets it. */
 const SAME_MOMENT_MS = 1000
 
+/** One frame can take the keyboard from another, and no event tells. */
+const LOOK_AGAIN_MS = 100
+
 /** Tells when a frame in the box took the keyboard. */
 export function keepKeyboard(box: HTMLElement, onTaken: () => void): () => void {
   let left: FocusEvent | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
   const onFocusOut = (event: FocusEvent) => {
     left = event
   }
-  const onBlur = ({ timeStamp }: Event) => {
+  function takeBack(field: EventTarget | null) {
     const thief = document.activeElement
-    if (!(thief instanceof HTMLIFrameElement) || !box.contains(thief)) return
-    const field = left && timeStamp - left.timeStamp < SAME_MOMENT_MS ? left.target : null
-    // Only then has the browser finished handing it over.
-    setTimeout(() => {
+    if (!(thief instanceof HTMLIFrameElement)) return
+    if (box.contains(thief)) {
       onTaken()
-      if (document.activeElement !== thief) return // the member was quicker
       thief.blur()
       if (field instanceof HTMLElement) field.focus({ preventScroll: true })
-    })
+    }
+    timer = setTimeout(takeBack, LOOK_AGAIN_MS, field)
+  }
+  const onBlur = ({ timeStamp }: Event) => {
+    const field = left && timeStamp - left.timeStamp < SAME_MOMENT_MS ? left.target : null
+    clearTimeout(timer)
+    timer = setTimeout(takeBack, 0, field) // only then has the browser finished handing it over
   }
   document.addEventListener('focusout', onFocusOut)
   addEventListener('blur', onBlur)
   return () => {
+    clearTimeout(timer)
     document.removeEventListener('focusout', onFocusOut)
     removeEventListener('blur', onBlur)
   }
