@@ -64,10 +64,13 @@ const LEAST_CHARACTERS = 3
 const LEAST_HEIGHT = 0.015
 /** A text whose heights differ by less is one line seen twice. */
 const SAME_HEIGHT = 1.15
+/** As a part of the frame. */
+const SAME_PLACE = 0.01
 /** What none of so many fonts comes near to was hardly a text. */
 const ENOUGH_FONTS = 10
 
-type SeenLine = { text: string; height: number; frame: number; calm: boolean; shapes: GlyphShape[] }
+type SeenLine = { text: string; frame: number; shapes: GlyphShape[] }
+type Sighting = { line: OcrLine; frame: number; calm: boolean; shapes: GlyphShape[] }
 
 /** Null where no texts can be read. `reader` is the system's, but where texts are known. */
 export async function readText(
@@ -93,26 +96,42 @@ export async function readText(
 /** Each text once, in the frame that shows it best. */
 function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][]): SeenLine[] {
   const ofVideo = new Set(read[frames.findIndex(({ frame }) => frame === before)]?.map(({ text }) => text))
-  const seen: SeenLine[] = []
-  for (const [index, { frame, buf, calm }] of frames.entries()) {
-    if (frame === before) continue
-    for (const line of read[index]!) {
+  const sightings = frames.flatMap(({ frame, buf, calm }, index) => {
+    if (frame === before) return []
+    return read[index]!.flatMap((line): Sighting[] => {
       const isText =
         line.confidence >= LEAST_CONFIDENCE && line.text.replace(/\s/g, '').length >= LEAST_CHARACTERS
-      if (!isText || ofVideo.has(line.text) || !isInside(line, region, info)) continue
-      const known = seen.findIndex(
-        ({ text, height }) => text === line.text && Math.max(height / line.h, line.h / height) < SAME_HEIGHT,
-      )
-      if (known >= 0 && (seen[known]!.calm || !calm)) continue
+      if (!isText || ofVideo.has(line.text) || !isInside(line, region, info)) return []
       const shapes = glyphs(buf, info, line).filter(({ h }) => h >= LEAST_HEIGHT * info.height)
-      if (shapes.length === 0) continue
-      const place = known >= 0 ? known : seen.length
-      seen[place] = { text: line.text, height: line.h, frame, calm, shapes }
-    }
+      return shapes.length > 0 ? [{ line, frame, calm, shapes }] : []
+    })
+  })
+  const seen: Sighting[] = []
+  for (const one of sightings.sort((a, b) => restOf(b, sightings) - restOf(a, sightings))) {
+    // What grows or comes in small is the same text as where it rests.
+    const isKnown = seen.some(
+      other => other.line.text === one.line.text && (!one.calm || hasHeightOf(one.line, other.line)),
+    )
+    if (!isKnown) seen.push(one)
   }
   return seen
     .sort((a, b) => Number(b.calm) - Number(a.calm) || b.shapes[0]!.h - a.shapes[0]!.h)
     .slice(0, MOST_LINES)
+    .map(({ line: { text }, frame, shapes }) => ({ text, frame, shapes }))
+}
+
+const hasHeightOf = (line: OcrLine, other: OcrLine) =>
+  Math.max(other.h / line.h, line.h / other.h) < SAME_HEIGHT
+
+/** Over a film something moves in every frame; a text rests where most frames show it. */
+function restOf({ line, calm }: Sighting, sightings: Sighting[]): number {
+  const there = sightings.filter(
+    ({ line: other }) =>
+      other.text === line.text &&
+      Math.max(Math.abs(other.x - line.x), Math.abs(other.y - line.y)) < SAME_PLACE &&
+      hasHeightOf(other, line),
+  )
+  return there.length + (calm ? sightings.length : 0)
 }
 
 function isInside(line: OcrLine, region: MotionRegion | null, { width, height }: KitVideoInfo): boolean {

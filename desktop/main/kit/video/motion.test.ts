@@ -16,7 +16,7 @@ test('a title that slides in and goes is two changes in its region; a cut is one
   const file = await drawVideo(join(dir, 'title.mp4'), { ...size, frames: 120 }, (fill, frame) => {
     fill({ x: 0, y: 0, w: 640, h: 360 }, frame < 90 ? [40, 60, 80] : [180, 150, 90])
     const left = Math.min(200, 60 + (frame - 20) * 20)
-    if (frame >= 20 && frame < 60) fill({ x: left, y: 100, w: 160, h: 40 }, [255, 220, 0])
+    if (frame >= 20 && frame < 60) fill({ x: left, y: 100, w: 160, h: 40 }, [165, 20, 40]) // as dark as what is behind it
   })
   const info = await videoInfo(file)
   const { changes, region } = await changesOf(info, windowsOf(info, null).windows)

@@ -1,4 +1,4 @@
-// When and where the picture changes, measured on small grey frames.
+// When and where the picture changes, measured on small frames.
 
 import type { Area } from './colorAreas'
 import { time } from './frameLists'
@@ -21,8 +21,10 @@ export type MotionRegion = Area
 const SMALL_W = 128
 const SMALL_H = 72
 const SMALL_PIXELS = SMALL_W * SMALL_H
-/** A pixel moved when its grey differs by more than this. */
+/** A pixel moved when its lightness differs by more than this. */
 const MOVED = 30
+/** Or one of its colours by so much: red letters can be as dark as the blue behind them. */
+const RECOLORED = 60
 /** The lowest and the highest changed share from which a frame counts as changed. */
 const SHARE = 0.003
 const BUSY = 0.015
@@ -60,7 +62,7 @@ export async function changesOf(
 async function scan(info: KitVideoInfo, { first, last }: StudyWindow): Promise<SmallChange[]> {
   const scanned: SmallChange[] = []
   let before: Uint8Array | null = null
-  const shape = { width: SMALL_W, height: SMALL_H, pixels: 'gray' } as const
+  const shape = { width: SMALL_W, height: SMALL_H, pixels: 'rgb24' } as const
   await readStretch(info, [first, last], shape, (frame, pixels) => {
     if (before) scanned.push({ frame, ...compare(before, pixels) })
     before = pixels
@@ -72,7 +74,7 @@ function compare(before: Uint8Array, after: Uint8Array): Omit<SmallChange, 'fram
   const moved = new Uint8Array(SMALL_PIXELS >> 3)
   let [count, left, right, top, bottom] = [0, SMALL_W, -1, SMALL_H, -1]
   for (let at = 0; at < SMALL_PIXELS; at++) {
-    if (Math.abs(after[at]! - before[at]!) <= MOVED) continue
+    if (!hasMoved(before, after, at * 3)) continue
     moved[at >> 3]! |= 1 << (at & 7)
     count++
     const x = at % SMALL_W
@@ -85,6 +87,14 @@ function compare(before: Uint8Array, after: Uint8Array): Omit<SmallChange, 'fram
   const share = count / SMALL_PIXELS
   const isWhole = count > 0 && (right - left + 1) * (bottom - top + 1) > WHOLE * SMALL_PIXELS
   return { share, isWhole, moved: share > SHARE ? moved : null }
+}
+
+function hasMoved(before: Uint8Array, after: Uint8Array, at: number): boolean {
+  const red = after[at]! - before[at]!
+  const green = after[at + 1]! - before[at + 1]!
+  const blue = after[at + 2]! - before[at + 2]!
+  const light = 0.299 * red + 0.587 * green + 0.114 * blue
+  return Math.abs(light) > MOVED || Math.max(Math.abs(red), Math.abs(green), Math.abs(blue)) > RECOLORED
 }
 
 /** A busy video has to change more than its own quiet moments do. */
