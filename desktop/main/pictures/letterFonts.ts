@@ -15,7 +15,10 @@ import type { PictureKit } from './pictureKit'
 export type LetterFont = { file: string; face: FaceInfo; local?: string }
 
 const NO_LETTERS = /emoji|symbol|dingbat|lastresort|webdings|wingdings|ornament|braille/i
-const LARGEST_FONT = 12 * 1024 * 1024
+const MIB = 1024 * 1024
+const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
+/** Each effect gets a copy of its font. Those with thousands of letters are large, and worth it only where they are needed. */
+const largestFont = (text: string) => (EAST_ASIAN.test(text) ? 40 : 12) * MIB
 
 /** Font files that the member or the application brought come before installed ones of the same name. */
 export async function letterFonts(
@@ -65,10 +68,10 @@ async function keepBestFont(
     const [entry, fitted] = [fonts[font], words[place]]
     if (!entry || !fitted) continue
     try {
-      const bytes = faceBytes(await readFile(entry.file), entry.face.index)
-      if (!bytes || bytes.length > LARGEST_FONT) continue
-      const has = coverageOf(bytes)
       const text = fitted.lines.map(line => line.text).join('')
+      const bytes = faceBytes(await readFile(entry.file), entry.face.index)
+      if (!bytes || bytes.length > largestFont(text)) continue
+      const has = coverageOf(bytes)
       if (![...text.replace(/\s/g, '')].every(letter => has(letter.codePointAt(0)!))) continue
       const file = `font-${id}.${bytes.toString('latin1', 0, 4) === 'OTTO' ? 'otf' : 'ttf'}`
       writeAtomic(join(dir, file), bytes)
