@@ -1,7 +1,7 @@
 import type { RgbaImage } from '../../../shell/shell'
 import { above, areaOf, type CutImage, eachCommon, notAbove } from './areas'
 import { stepsFrom } from './distances'
-import { fillHole } from './fillHole'
+import { fillHole, roughPieces } from './fillHole'
 
 /** The picture with every cut-out painted over from what lies around it; null when nothing of it would be left. */
 export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): RgbaImage | null {
@@ -20,7 +20,13 @@ export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): Rgb
   const source = notAbove(stepsFrom(open, w, h), reach)
   if (!source.includes(1)) return null
   const data = picture.data.slice()
-  fillHole(data, notAbove(source, 0), source, { w, h }, Math.round(0.015 * longer))
+  const size = { w, h }
+  // Where the picture is rough nobody sees those, but everybody sees when it is not quite the same beside a cut-out.
+  const rough = roughPieces(data, notAbove(source, 0), source, size)
+  const beside = stepsFrom(taken, w, h)
+  const least = Math.max(3, Math.round(0.002 * longer))
+  for (let at = 0; at < rough.length; at++) if (rough[at] && beside[at]! > least) source[at] = 1
+  fillHole(data, notAbove(source, 0), source, size, Math.round(0.015 * longer))
   for (let at = 3; at < data.length; at += 4) if (data[at]! > 8) return { width: w, height: h, data }
   return null
 }

@@ -76,7 +76,7 @@ function blend(data: Uint8Array, filled: Float32Array, pixel: number) {
 }
 
 /** The connected parts of the hole around which the picture is rough. */
-function roughPieces(data: Uint8Array, hole: Uint8Array, source: Uint8Array, size: Size): Uint8Array {
+export function roughPieces(data: Uint8Array, hole: Uint8Array, source: Uint8Array, size: Size): Uint8Array {
   const { w, h } = size
   const band = Math.max(6, Math.round(Math.max(w, h) / 80))
   const rough = new Uint8Array(w * h)

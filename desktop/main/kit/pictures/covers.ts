@@ -1,0 +1,336 @@
+// Which pixels of a picture each of its elements covers, and how much of them. Each is looked at once, whoever asks.
+
+import type { Box } from '../../../bridge/found'
+import type { RgbaImage } from '../../../shell/shell'
+import type { Area, Rgb } from '../video/colorAreas'
+import {
+  above,
+  areaOf,
+  clamp,
+  eachCommon,
+  grown,
+  holds,
+  inRect,
+  marginOf,
+  maskAt,
+  meet,
+  notAbove,
+  rectOf,
+  type SubjectMask,
+} from './areas'
+import { behind } from './behind'
+import { distance } from './distances'
+import { boundsOf, edge, largestOf } from './edge'
+import type { Outline } from './elementFolder'
+import { filled, inside } from './outlines'
+import { apart, FAR, NEAR } from './paint'
+import { paintCover } from './paintCover'
+import { enlarged, smallArea, smallPicture } from './smallPicture'
+import { straightSides } from './straightSides'
+
+export type CutterElement = {
+  id: string
+  /** Whether it carries a text. */
+  words: boolean
+  solid: boolean
+  box: Box
+  outline?: Outline
+}
+
+export type ElementCover = { area: Area; alpha: Float32Array; paint: Rgb | null }
+
+/** Twice this many pixels across, an element is looked at in a smaller picture first. */
+const LARGE = 600
+
+export function createCovers(
+  picture: RgbaImage,
+  elements: readonly CutterElement[],
+  whole: readonly SubjectMask[] = [],
+  around: Readonly<Record<string, readonly SubjectMask[]>> = {},
+) {
+  const shapes = elements.map(element => {
+    const rect = rectOf(element.box, picture)
+    const area = grown(rect, marginOf(rect), picture)
+    return { element, rect, area, isSolid: element.solid && !element.words }
+  })
+  const covers = new Map<number, ElementCover>()
+  const smallPictures = new Map<number, RgbaImage>()
+  const subjects = new Map<number, SubjectMask | null>()
+  const { width, data } = picture
+
+  function shapeOf(index: number): Uint8Array {
+    const { element, rect, area } = shapes[index]!
+    if (element.outline && element.outline.length > 2) return inside(element.outline, picture, area)
+    const shape = new Uint8Array(area.w * area.h)
+    eachCommon(area, rect, at => {
+      shape[at] = 1
+    })
+    return shape
+  }
+
+  /** The subject that lies on the element's shape and hardly elsewhere. */
+  function maskOf(index: number, shape: Uint8Array): SubjectMask | null {
+    const { element, area, isSolid } = shapes[index]!
+    const masks = [...whole, ...(around[element.id] ?? [])]
+    if (!isSolid || masks.length === 0) return null
+    const step = Math.max(1, Math.floor(Math.sqrt((area.w * area.h) / 200_000)))
+    let best: SubjectMask | null = null
+    let most = element.outline ? 0.6 : 0.5
+    for (const mask of masks) {
+      let [total, size, both, beyond] = [0, 0, 0, 0]
+      for (let y = 0; y < area.h; y += step) {
+        for (let x = 0; x < area.w; x += step) {
+          const isShape = shape[y * area.w + x]! > 0
+          const isMask = maskAt(mask, area.x + x, area.y + y) >= 128
+          total += Number(isShape)
+          size += Number(isMask)
+          both += Number(isShape && isMask)
+        }
+      }
+      for (let y = 0; y < mask.height; y += step) {
+        for (let x = 0; x < mask.width; x += step)
+          if (mask.data[y * mask.width + x]! > 127 && !inRect(area, mask.x + x, mask.y + y)) beyond++
+      }
+      const score = both / Math.max(1, total + size + beyond - both)
+      if (score <= most) continue
+      most = score
+      best = mask
+    }
+    return best
+  }
+
+  /** The element's mask if it is one of the whole picture. */
+  function subjectOf(index: number): SubjectMask | null {
+    if (whole.length === 0) return null
+    if (!subjects.has(index)) {
+      const mask = maskOf(index, shapeOf(index))
+      subjects.set(index, mask && whole.includes(mask) ? mask : null)
+    }
+    return subjects.get(index)!
+  }
+  const isSubjectBehind = (mask: SubjectMask, index: number) =>
+    shapes.some((_, other) => other < index && subjectOf(other) === mask)
+
+  /** A solid element in whose box the background shows inside the rim is no panel or photo, but paint. */
+  function isBare(index: number, shape: Uint8Array): boolean {
+    const { element, rect, area, isSolid } = shapes[index]!
+    if (!isSolid || (element.outline && element.outline.length > 4) || subjectOf(index)) return false
+    const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect))
+    const isFree = (_: number, x: number, y: number) =>
+      !inRect(rect, x, y) && !others.some(other => inRect(other.rect, x, y))
+    const back = behind(picture, area, isFree)
+    const { w, h } = area
+    const outside = notAbove(shape, 0)
+    for (let x = 0; x < w; x++) outside[x] = outside[(h - 1) * w + x] = 1
+    for (let y = 0; y < h; y++) outside[y * w] = outside[y * w + w - 1] = 1
+    const into = distance(outside, w, h)
+    const deep = Math.max(2, 0.06 * Math.min(rect.w, rect.h))
+    let rim = 0
+    let like = 0
+    for (let at = 0; at < into.length; at++) {
+      if (!shape[at] || into[at]! < 1 || into[at]! > deep) continue
+      rim++
+      if (farFrom(back, at, pixelOf(area, at)) <= (NEAR + FAR) / 2) like++
+    }
+    return rim > 0 && like > 0.6 * rim
+  }
+
+  const pixelOf = (area: Area, at: number) =>
+    ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
+  const farFrom = (colors: Float32Array, at: number, pixel: number) =>
+    apart(
+      data[pixel]!,
+      data[pixel + 1]!,
+      data[pixel + 2]!,
+      colors[at * 3]!,
+      colors[at * 3 + 1]!,
+      colors[at * 3 + 2]!,
+    )
+
+  function coverOf(index: number): ElementCover {
+    const known = covers.get(index)
+    if (known) return known
+    const cover = findCover(index)
+    covers.set(index, cover)
+    return cover
+  }
+
+  function findCover(index: number): ElementCover {
+    const { element, rect, area, isSolid } = shapes[index]!
+    const shape = shapeOf(index)
+    const { w, h } = area
+    const size = Math.max(3, Math.min(rect.w, rect.h))
+    const countsAsSolid = isSolid && !isBare(index, shape)
+    const mask = countsAsSolid ? maskOf(index, shape) : null
+    if (mask && whole.includes(mask)) {
+      const bounds = boundsOf(mask, area)
+      const alpha = new Float32Array(bounds.w * bounds.h)
+      eachCommon(bounds, areaOf(mask), (at, inMask) => {
+        alpha[at] = mask.data[inMask]! / 255
+      })
+      return { area: bounds, alpha, paint: null }
+    }
+    const beside = distance(shape, w, h)
+    if (!countsAsSolid || !(element.outline || mask)) return paintedCover(index, beside, size, countsAsSolid)
+
+    const off = Math.max(3, 0.1 * size)
+    if (!mask) {
+      const sides = sidesOf(index)
+      if (sides) return { area, alpha: filled([sides], area), paint: null }
+    }
+    let rough: Uint8Array
+    if (mask) {
+      const { inReach, isTaken } = withinReach(index, mask, beside, off)
+      if (isTaken) {
+        const alpha = new Float32Array(w * h)
+        eachCommon(area, areaOf(mask), (at, inMask) => {
+          if (beside[at]! <= off) alpha[at] = mask.data[inMask]! / 255
+        })
+        return { area, alpha: largestOf(alpha, area), paint: null }
+      }
+      rough = inReach
+    } else rough = above(roughEdge(index, shape, size), 0.5)
+    const others = othersIn(index, picture, area)
+    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6), others), area)
+    return { area, alpha, paint: null }
+  }
+
+  function sidesOf(index: number): Outline | null {
+    const { element, area } = shapes[index]!
+    const covered = new Uint8Array(area.w * area.h)
+    for (const later of shapes.slice(index + 1)) {
+      if (!meet(later.rect, area)) continue
+      const shape = inside(later.element.outline ?? [], picture, area)
+      for (let at = 0; at < shape.length; at++) if (shape[at]) covered[at] = 1
+    }
+    const outline = (element.outline ?? []).map(([x, y]): Outline[0] => [x * width, y * picture.height])
+    return straightSides(picture, outline, (x, y) => {
+      const [column, row] = [Math.floor(x) - area.x, Math.floor(y) - area.y]
+      return (
+        column >= 0 && row >= 0 && column < area.w && row < area.h && covered[row * area.w + column] === 1
+      )
+    })
+  }
+
+  /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
+  function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
+    const { element, area } = shapes[index]!
+    const band = clamp(0.1 * size, 3, 40)
+    const times = Math.min(4, Math.floor(size / LARGE))
+    if (times < 2 || element.outline!.length < 3)
+      return edge(picture, area, shape, band, othersIn(index, picture, area))
+    const small = smallPictures.get(times) ?? smallPicture(picture, times)
+    smallPictures.set(times, small)
+    const within = smallArea(area, times)
+    const rim = inside(element.outline!, small, within)
+    return enlarged(
+      edge(small, within, rim, band / times, othersIn(index, small, within)),
+      within,
+      area,
+      times,
+    )
+  }
+
+  /** A bit for each solid element that lies on a pixel of the area, but for those that carry this one. */
+  function othersIn(index: number, seen: RgbaImage, area: Area): Uint32Array | null {
+    const { rect, area: own } = shapes[index]!
+    const beside = shapes.filter(
+      ({ isSolid, element, rect: other }, k) =>
+        k !== index &&
+        isSolid &&
+        (element.outline?.length ?? 0) > 2 &&
+        meet(other, own) &&
+        !holds(other, rect),
+    )
+    if (beside.length === 0) return null
+    const others = new Uint32Array(area.w * area.h)
+    for (const [bit, { element }] of beside.slice(0, 32).entries()) {
+      const shape = inside(element.outline!, seen, area)
+      for (let at = 0; at < shape.length; at++) if (shape[at]) others[at]! |= 1 << bit
+    }
+    return others
+  }
+
+  /** The mask near the element's shape without the paint of others, and whether that is the mask itself. */
+  function withinReach(index: number, mask: SubjectMask, beside: Float32Array, off: number) {
+    const { area } = shapes[index]!
+    const inReach = new Uint8Array(beside.length)
+    let on = 0
+    let beyond = 0
+    eachCommon(area, areaOf(mask), (at, inMask) => {
+      if (mask.data[inMask]! < 128) return
+      on++
+      if (beside[at]! <= off) inReach[at] = 1
+      else beyond++
+    })
+    let isTaken = beyond < 0.06 * on
+    for (let k = 0; k < index; k++) {
+      const other = shapes[k]!
+      if (other.isSolid || !meet(other.rect, area)) continue
+      const cover = coverOf(k)
+      if (!cover.paint) continue
+      eachCommon(area, cover.area, (at, inCover) => {
+        if (beside[at] === 0 || cover.alpha[inCover]! <= 0.6 || !inReach[at]) return
+        inReach[at] = 0
+        isTaken = false
+      })
+    }
+    return { inReach, isTaken }
+  }
+
+  function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
+    const { element, rect, area } = shapes[index]!
+    const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
+    const free = notAbove(beside, reach)
+    const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
+    if (!countsAsSolid) {
+      for (const mask of strangers) {
+        eachCommon(area, areaOf(mask), (at, inMask) => {
+          if (mask.data[inMask]! > 127) free[at] = 0
+        })
+      }
+    }
+    const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect) && !subjectOf(k))
+    const estimate = (paint: Rgb | null) =>
+      behind(picture, area, (pixel, x, y) => {
+        if (inRect(rect, x, y) || data[pixel * 4 + 3]! <= 127) return false
+        if (paint) {
+          const [r, g, b] = [data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!]
+          if (apart(r, g, b, ...paint) < FAR) return false
+        }
+        return (
+          !strangers.some(mask => maskAt(mask, x, y) > 8) && !others.some(other => inRect(other.rect, x, y))
+        )
+      })
+    const mine = notAbove(beside, Math.max(2, 0.05 * size))
+    const counted = { words: element.words, solid: countsAsSolid }
+    const coverOver = (back: Float32Array) =>
+      paintCover(picture, { element: counted, rect, area, back, free, mine })
+    const first = coverOver(estimate(null))
+    return { area, ...(first.paint ? coverOver(estimate(first.paint)) : first) }
+  }
+
+  /** What lies in front of an element, over an area. */
+  function veilOf(index: number, area: Area): Float32Array {
+    const veil = new Float32Array(area.w * area.h)
+    for (let k = index + 1; k < shapes.length; k++) {
+      if (!meet(shapes[k]!.rect, area)) continue
+      const cover = coverOf(k)
+      eachCommon(area, cover.area, (at, inCover) => {
+        veil[at] = Math.max(veil[at]!, cover.alpha[inCover]!)
+      })
+    }
+    const own = subjectOf(index)
+    for (const mask of whole) if (mask !== own && !isSubjectBehind(mask, index)) raise(veil, area, mask)
+    return veil
+  }
+
+  function raise(map: Float32Array, area: Area, mask: SubjectMask) {
+    eachCommon(area, areaOf(mask), (at, inMask) => {
+      map[at] = Math.max(map[at]!, mask.data[inMask]! / 255)
+    })
+  }
+
+  return { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise }
+}
+export type Covers = ReturnType<typeof createCovers>

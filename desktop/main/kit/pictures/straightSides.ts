@@ -1,0 +1,135 @@
+// Photos, cards, notes and posters have four straight sides. Where their colours are those of what lies behind them, a
+// single pixel cannot tell to whom it belongs, but the whole side can.
+
+import type { RgbaImage } from '../../../shell/shell'
+import { clamp } from './areas'
+import type { Outline } from './elementFolder'
+import { simpler } from './outlines'
+import { apart } from './paint'
+
+/** Stronger steps of colour count no more: a print within the border has some, too. */
+const CLEAR_STEP = 24
+/** What a step must be on average along a side. */
+const LEAST_STEP = 5
+/** How much a side gives up to stay where it was drawn. */
+const STAY = 6
+
+type Point = Outline[0]
+/** A side as its two ends, in pixels. */
+type Side = [from: Point, to: Point]
+
+const lengthOf = ([[x0, y0], [x1, y1]]: Side) => Math.hypot(x1 - x0, y1 - y0)
+
+/** The four corners of an outline in pixels, or null when it has another shape. */
+function cornersOf(outline: Outline, tolerance: number): Outline | null {
+  if (outline.length <= 4) return outline.length === 4 ? outline : null
+  const farthest = (from: Point) =>
+    outline.reduce(
+      (best, point, at) => (lengthOf([from, point]) > lengthOf([from, outline[best]!]) ? at : best),
+      0,
+    )
+  const first = farthest(outline[0]!)
+  const loop = [...outline.slice(first), ...outline.slice(0, first)]
+  const half = loop.reduce(
+    (best, point, at) => (lengthOf([loop[0]!, point]) > lengthOf([loop[0]!, loop[best]!]) ? at : best),
+    0,
+  )
+  const corners = [
+    ...simpler(loop.slice(0, half + 1), tolerance).slice(0, -1),
+    ...simpler([...loop.slice(half), loop[0]!], tolerance).slice(0, -1),
+  ]
+  return corners.length === 4 ? corners : null
+}
+
+/**
+ * The corners of a thing with four straight sides as they lie in the picture, given its outline in pixels. Null for
+ * any other thing, and when a side cannot be seen. `isCovered` tells where something lies in front.
+ */
+export function straightSides(
+  picture: RgbaImage,
+  outline: Outline,
+  isCovered: (x: number, y: number) => boolean,
+): Outline | null {
+  const shortest = (corners: Outline) =>
+    Math.min(...corners.map((corner, at) => lengthOf([corner, corners[(at + 1) % 4]!])))
+  const size = Math.max(...outline.map(point => lengthOf([outline[0]!, point])))
+  const corners = cornersOf(outline, Math.max(1.5, 0.008 * size))
+  if (!corners || shortest(corners) < 24) return null
+  const reach = Math.round(clamp(0.03 * shortest(corners), 3, 16))
+  const sides: Side[] = []
+  for (const [at, corner] of corners.entries()) {
+    const side = moved(picture, [corner, corners[(at + 1) % 4]!], reach, isCovered)
+    if (!side) return null
+    sides.push(side)
+  }
+  const found = sides.map((side, at) => crossing(sides[(at + 3) % 4]!, side))
+  const isNear = found.every((point, at) => point && lengthOf([point, corners[at]!]) < 3 * reach)
+  return isNear ? (found as Outline) : null
+}
+
+/** The side where the picture steps from one colour to another all along it. */
+function moved(
+  { width, height, data }: RgbaImage,
+  side: Side,
+  reach: number,
+  isCovered: (x: number, y: number) => boolean,
+): Side | null {
+  const length = lengthOf(side)
+  const [[x0, y0], [x1, y1]] = side
+  const [across, down] = [(y1 - y0) / length, (x0 - x1) / length]
+  const count = Math.round(clamp(length / 3, 16, 160))
+  const offsets = 2 * reach + 1
+  const rows: { part: number; steps: Float32Array }[] = []
+  for (let at = 0; at < count; at++) {
+    // Corners may be round.
+    const part = 0.08 + (0.84 * (at + 0.5)) / count
+    const [x, y] = [x0 + (x1 - x0) * part, y0 + (y1 - y0) * part]
+    if (isCovered(x, y)) continue
+    const colorAt = (off: number) => {
+      const column = Math.floor(x + across * off)
+      const row = Math.floor(y + down * off)
+      return column < 0 || row < 0 || column >= width || row >= height ? -1 : (row * width + column) * 4
+    }
+    const steps = new Float32Array(offsets)
+    for (let off = -reach; off <= reach; off++) {
+      const [one, other] = [colorAt(off - 1.5), colorAt(off + 1.5)]
+      if (one < 0 || other < 0) continue
+      const step = apart(
+        data[one]!,
+        data[one + 1]!,
+        data[one + 2]!,
+        data[other]!,
+        data[other + 1]!,
+        data[other + 2]!,
+      )
+      steps[off + reach] = Math.min(CLEAR_STEP, step)
+    }
+    rows.push({ part, steps })
+  }
+  // It lies under others, and may stay as it was drawn.
+  if (rows.length < count / 5) return side
+
+  let best = { value: Number.NEGATIVE_INFINITY, step: 0, start: 0, end: 0 }
+  for (let start = -reach; start <= reach; start++) {
+    for (let end = -reach; end <= reach; end++) {
+      let sum = 0
+      for (const { part, steps } of rows) sum += steps[Math.round(start + (end - start) * part) + reach]!
+      const step = sum / rows.length
+      const value = step - (STAY * (Math.abs(start) + Math.abs(end))) / (2 * reach)
+      if (value > best.value) best = { value, step, start, end }
+    }
+  }
+  if (best.step < LEAST_STEP) return null
+  return [
+    [x0 + across * best.start, y0 + down * best.start],
+    [x1 + across * best.end, y1 + down * best.end],
+  ]
+}
+
+/** Where the lines of two sides meet. */
+function crossing([[ax, ay], [bx, by]]: Side, [[cx, cy], [dx, dy]]: Side): Point | null {
+  const size = (bx - ax) * (dy - cy) - (by - ay) * (dx - cx)
+  if (Math.abs(size) < 1e-6) return null
+  const part = ((cx - ax) * (dy - cy) - (cy - ay) * (dx - cx)) / size
+  return [ax + part * (bx - ax), ay + part * (by - ay)]
+}
