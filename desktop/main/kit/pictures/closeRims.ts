@@ -2,6 +2,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
 import { areaOf, type CutImage, clamp, eachCommon, grown, where } from './areas'
 import { stepsFrom } from './distances'
+import { runInto } from './pour'
 
 /** A solid one has colours of its own, any other is painted. */
 export type PlacedCut = { cut: CutImage; solid: boolean }
@@ -67,6 +68,7 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
     const inside = stepsFrom(off, w, h)
     const front = stepsFrom(veil, w, h)
     const behind = paints.slice(0, index).reverse()
+    const rim = rimColors(data, beside, [w, h], reach)
 
     eachCommon(area, all, (at, pixel) => {
       if (beside[at]! > reach || inside[at]! > reach || front[at]! <= reach) return
@@ -76,6 +78,10 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
       if (miss < SAME) return
       const isOutside = beside[at]! > 0
       if (isOutside && body[pixel] && (miss < CLEARLY_OFF || !standsOut(pixel))) return
+
+      // In a rough picture the background is a little off anywhere: that is no rim.
+      const isRim = beside[at]! <= 1 && isMix(pixel, rim, at * 3)
+      if (isOutside && !isRim && !standsOut(pixel)) return
 
       let least = Math.max(old, needOf(pixel, under, pixel * 3))
       const paint = isOutside && behind.find(other => other && liesAt(other, pixel))
@@ -103,6 +109,24 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
       most = Math.max(most, Math.abs(value - picture.data[pixel * 4 + channel]!))
     }
     return most
+  }
+
+  /** Whether the picture has there what lies under it, mixed with this colour. */
+  function isMix(pixel: number, colors: Float32Array, from: number): boolean {
+    let along = 0
+    let long = 0
+    for (let channel = 0; channel < 3; channel++) {
+      const step = colors[from + channel]! - under[pixel * 3 + channel]!
+      along += step * (picture.data[pixel * 4 + channel]! - under[pixel * 3 + channel]!)
+      long += step * step
+    }
+    const part = clamp(along / Math.max(1, long), 0, 1)
+    for (let channel = 0; channel < 3; channel++) {
+      const below = under[pixel * 3 + channel]!
+      const mix = below + (colors[from + channel]! - below) * part
+      if (Math.abs(picture.data[pixel * 4 + channel]! - mix) > 2 * SAME) return false
+    }
+    return true
   }
 
   /** The least alpha with which any colour over this one can give the picture. */
@@ -168,6 +192,20 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
     }
     return count >= 8
   }
+}
+
+/** The colours of the opaque pixels, run out over the rim around them. */
+function rimColors(data: Uint8Array, beside: Float32Array, size: [w: number, h: number], reach: number) {
+  const colors = new Float32Array(beside.length * 3)
+  const opaque = new Uint8Array(beside.length)
+  const rim = new Uint8Array(beside.length)
+  for (let at = 0; at < beside.length; at++) {
+    if (data[at * 4 + 3]! > 242) opaque[at] = 1
+    else if (beside[at]! <= reach) rim[at] = 1
+    for (let channel = 0; channel < 3; channel++) colors[at * 3 + channel] = data[at * 4 + channel]!
+  }
+  runInto(colors, rim, opaque, size, reach + 1)
+  return colors
 }
 
 function paintOf(cut: CutImage): Paint | null {

@@ -9,6 +9,7 @@ import { whereSet } from './halved'
 const MOST_STEP = 28
 const MOST_CHANGE = 48
 const ROUNDS = 24
+const MANY = 100_000
 const PULL = 1.7
 
 const ABSENT = 0
@@ -98,7 +99,9 @@ function settle(change: Float32Array, state: Uint8Array, pull: Float32Array, w: 
       change[at] = coarse.change[(((at - x) / w) >> 1) * W + (x >> 1)]!
     }
   }
-  for (let round = 0; round < ROUNDS; round++) {
+  // A large one has settled at half the size, but for its last steps.
+  const rounds = free.length > MANY ? ROUNDS / 4 : ROUNDS
+  for (let round = 0; round < rounds; round++) {
     for (const first of [0, 1]) {
       for (let i = 0; i < free.length; i++) {
         const at = free[i]!

@@ -2,6 +2,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { above, clamp, inRect } from './areas'
 import { pieces } from './components'
+import { distance } from './distances'
 import { apart, FAR, median, NEAR, ramp } from './paint'
 
 const FLOODED = (NEAR + FAR) / 2
@@ -40,6 +41,7 @@ export function paintCover(picture: RgbaImage, asked: Asked): Cover {
   const isPainted = element.words || !element.solid
   const paint = isPainted ? paintOf(picture, asked, far) : null
   const alpha = isPainted ? painted(picture, asked, far, paint) : unreached(asked, far)
+  if (paint) dropHaze(picture, asked, alpha, paint)
   dropStrangers(alpha, asked, element.words ? 0.004 : 0.002, area)
   return { alpha, paint }
 }
@@ -165,6 +167,29 @@ function unreached({ rect, area, free }: Asked, far: Float32Array): Float32Array
     alpha[at] = isRim ? ramp(far[at]!, NEAR, FAR * 1.4) : 1
   }
   return alpha
+}
+
+/**
+ * A bright sky behind white words looks like thin white paint. But paint is thin only at its rim: further off, there is
+ * none. Words whose colour changes along them have no such core.
+ */
+function dropHaze({ width, data }: RgbaImage, { rect, area }: Asked, alpha: Float32Array, [R, G, B]: Rgb) {
+  const core = new Uint8Array(alpha.length)
+  let [on, pure] = [0, 0]
+  for (let y = 0, at = 0; y < area.h; y++) {
+    let pixel = ((area.y + y) * width + area.x) * 4
+    for (const end = at + area.w; at < end; at++, pixel += 4) {
+      if (alpha[at]! <= 0.5) continue
+      on++
+      if (apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, R, G, B) >= NEAR) continue
+      core[at] = 1
+      pure++
+    }
+  }
+  if (pure < 0.5 * on) return
+  const reach = Math.max(2, 0.015 * Math.min(rect.w, rect.h))
+  const beside = distance(core, area.w, area.h)
+  for (let at = 0; at < alpha.length; at++) if (beside[at]! > reach) alpha[at] = 0
 }
 
 /** Clears specks, and pieces that lie mostly off the element's own shape: they belong to somebody else. */

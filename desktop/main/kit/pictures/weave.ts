@@ -17,7 +17,7 @@ const FAR_AWAY = 700
 /** Smooth patches fit everywhere a little. They cost more where the picture around the hole is grainy. */
 const WRONG_GRAIN = 1.5
 const MANY = 150_000
-const TOO_MANY = 600_000
+const TOO_MANY = 400_000
 
 /** Votes count less the deeper in the hole they come from: those near its rim have seen more of the picture. */
 const deep = Float64Array.from({ length: 61 }, (_, depth) => 1.25 ** -depth)
@@ -170,16 +170,18 @@ function weaveLevel(
   if (count === 0) return null
   const holes = whereSet(hole, 1)
   const depth = depthsOf(source, hole, holes, w)
-  spread(grains, isCandidate, w, h, 1)
+  const isLarge = holes.length > TOO_MANY
+  const isMiddling = holes.length > MANY
+  const searches = !(isFinest && isMiddling)
+  // The finest level of a large hole takes what the coarser one found, from the full picture.
+  const rounds = !coarse ? FIRST_ROUNDS : isFinest && isLarge ? 0 : isLarge ? 1 : isMiddling ? 3 : 5
+  if (rounds > 0) spread(grains, isCandidate, w, h, 1)
   const match = new Int32Array(w * h).fill(-1)
   inherit()
 
   // By place in `holes`: a whole map of either would cost hundreds of megabytes.
   const costs = new Float32Array(holes.length)
   const guess = new Float32Array(holes.length * 3)
-  const isLarge = holes.length > TOO_MANY
-  const searches = !(isFinest && isLarge)
-  const rounds = !coarse ? FIRST_ROUNDS : isLarge ? 1 : holes.length > MANY ? 3 : 5
   const indexOf = isFinest ? null : new Int32Array(w * h)
   if (indexOf) for (let i = 0; i < holes.length; i++) indexOf[holes[i]!] = i
   // What the coarser level found holds for this one as well. On the coarsest, the first guess is all there is.
