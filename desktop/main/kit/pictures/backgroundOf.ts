@@ -16,17 +16,21 @@ export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): Rgb
   // Soft rims and what JPEG made of them reach further than the cut-outs.
   const reach = Math.max(3, Math.round(0.005 * longer))
   // What remains as a sliver, as within a narrow letter, would stand in the new background like a splinter.
-  const open = above(stepsFrom(taken, w, h), 2 * reach)
+  const beside = stepsFrom(taken, w, h)
+  const open = above(beside, 2 * reach)
   const source = notAbove(stepsFrom(open, w, h), reach)
   if (!source.includes(1)) return null
   const data = picture.data.slice()
   const size = { w, h }
   // Where the picture is rough nobody sees those, but everybody sees when it is not quite the same beside a cut-out.
   const rough = roughPieces(data, notAbove(source, 0), source, size)
-  const beside = stepsFrom(taken, w, h)
   const least = Math.max(3, Math.round(0.002 * longer))
-  for (let at = 0; at < rough.length; at++) if (rough[at] && beside[at]! > least) source[at] = 1
-  fillHole(data, notAbove(source, 0), source, size, Math.round(0.015 * longer))
+  for (let at = 0; at < rough.length; at++) {
+    if (!rough[at] || beside[at]! <= least) continue
+    source[at] = 1
+    rough[at] = 0
+  }
+  fillHole(data, notAbove(source, 0), source, size, { collar: Math.round(0.015 * longer), rough })
   for (let at = 3; at < data.length; at += 4) if (data[at]! > 8) return { width: w, height: h, data }
   return null
 }

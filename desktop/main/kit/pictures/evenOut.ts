@@ -28,38 +28,39 @@ type Woven = {
   h: number
 }
 
-/** Changes the colours of the hole in place. */
+/** Changes the colours of the hole in place. Their hue stays: at the rim it may still be that of what was removed. */
 export function evenOut({ rgb, source, hole, match, w, h }: Woven) {
   const holes = whereSet(hole, 1)
-  for (let channel = 0; channel < 3; channel++) {
-    const state = new Uint8Array(w * h)
-    const pull = new Float32Array(w * h)
-    const change = new Float32Array(w * h)
-    const colorAt = (pixel: number) => rgb[pixel * 3 + channel]!
-    for (const at of holes) {
-      const x = at % w
-      const from = match[at]!
-      let [rim, rims] = [0, 0]
-      for (const side of [-1, 1, -w, w]) {
-        const next = at + side
-        if (next < 0 || next >= hole.length || x + side === -1 || x + side === w) continue
-        if (!hole[next] && !source[next]) continue
-        // Where the two don't show the same thing there is an edge, and it must not run out.
-        const to = hole[next] ? match[next]! : next
-        if (differ(rgb, to, from + side) || (hole[next] && differ(rgb, from, to - side))) continue
-        const step = colorAt(from + side) - colorAt(from)
-        if (hole[next]) {
-          pull[at]! += colorAt(next) - colorAt(at) - (step + colorAt(to) - colorAt(to - side)) / 2
-        } else {
-          rim += colorAt(next) - colorAt(at) - step
-          rims++
-        }
+  const state = new Uint8Array(w * h)
+  const pull = new Float32Array(w * h)
+  const change = new Float32Array(w * h)
+  const lightAt = (pixel: number) => (rgb[pixel * 3]! + rgb[pixel * 3 + 1]! + rgb[pixel * 3 + 2]!) / 3
+  for (const at of holes) {
+    const x = at % w
+    const from = match[at]!
+    let [rim, rims] = [0, 0]
+    for (const side of [-1, 1, -w, w]) {
+      const next = at + side
+      if (next < 0 || next >= hole.length || x + side === -1 || x + side === w) continue
+      if (!hole[next] && !source[next]) continue
+      // Where the two don't show the same thing there is an edge, and it must not run out.
+      const to = hole[next] ? match[next]! : next
+      if (differ(rgb, to, from + side) || (hole[next] && differ(rgb, from, to - side))) continue
+      const step = lightAt(from + side) - lightAt(from)
+      if (hole[next]) {
+        pull[at]! += lightAt(next) - lightAt(at) - (step + lightAt(to) - lightAt(to - side)) / 2
+      } else {
+        rim += lightAt(next) - lightAt(at) - step
+        rims++
       }
-      state[at] = rims > 0 ? FIXED : FREE
-      if (rims > 0) change[at] = rim / rims
     }
-    settle(change, state, pull, w, h)
-    for (const at of holes) rgb[at * 3 + channel]! += clamp(change[at]!, -MOST_CHANGE, MOST_CHANGE)
+    state[at] = rims > 0 ? FIXED : FREE
+    if (rims > 0) change[at] = rim / rims
+  }
+  settle(change, state, pull, w, h)
+  for (const at of holes) {
+    const more = clamp(change[at]!, -MOST_CHANGE, MOST_CHANGE)
+    for (let channel = 0; channel < 3; channel++) rgb[at * 3 + channel]! += more
   }
 }
 

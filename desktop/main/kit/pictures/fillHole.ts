@@ -18,9 +18,15 @@ type Size = { w: number; h: number }
  * surface; one in something rough is woven from the picture. With a collar, the picture within so many steps of a
  * smooth hole gives way to it, so that no seam shows.
  */
-export function fillHole(data: Uint8Array, hole: Uint8Array, source: Uint8Array, { w, h }: Size, collar = 0) {
+export function fillHole(
+  data: Uint8Array,
+  hole: Uint8Array,
+  source: Uint8Array,
+  { w, h }: Size,
+  { collar = 0, rough = null as Uint8Array | null } = {},
+) {
   if (!source.includes(1) || !hole.includes(1)) return
-  const woven = roughPieces(data, hole, source, { w, h })
+  const woven = rough ?? roughPieces(data, hole, source, { w, h })
 
   let known = source
   if (collar > 0) {

@@ -159,6 +159,22 @@ function depthsOf(source: Uint8Array, hole: Uint8Array, holes: Int32Array, w: nu
   return depth
 }
 
+/** A large hole takes what the coarser level found, from the full picture. */
+function copied({ rgb, source, w, h }: WeaveLevel, coarse: Field, holes: Int32Array): Field {
+  const match = new Int32Array(w * h).fill(-1)
+  for (const at of holes) {
+    const x = at % w
+    const y = (at - x) / w
+    const from = coarse.match[(y >> 1) * coarse.w + (x >> 1)]!
+    const cell = 2 * Math.floor(from / coarse.w) * w + 2 * (from % coarse.w)
+    const place = (y & 1) * w + (x & 1)
+    const to = [place, 0, 1, w, w + 1].find(step => source[cell + step]) ?? 0
+    match[at] = cell + to
+    for (let channel = 0; channel < 3; channel++) rgb[at * 3 + channel] = rgb[(cell + to) * 3 + channel]!
+  }
+  return { match, w, h }
+}
+
 function weaveLevel(
   level: WeaveLevel,
   coarse: Field | null,
@@ -166,16 +182,16 @@ function weaveLevel(
   isFinest: boolean,
 ): Field | null {
   const { rgb, source, hole, w, h } = level
+  const holes = whereSet(hole, 1)
+  const isLarge = holes.length > TOO_MANY
+  if (isFinest && isLarge && coarse) return copied(level, coarse, holes)
   const { isCandidate, means, grains, count } = patchesOf(level)
   if (count === 0) return null
-  const holes = whereSet(hole, 1)
   const depth = depthsOf(source, hole, holes, w)
-  const isLarge = holes.length > TOO_MANY
   const isMiddling = holes.length > MANY
   const searches = !(isFinest && isMiddling)
-  // The finest level of a large hole takes what the coarser one found, from the full picture.
-  const rounds = !coarse ? FIRST_ROUNDS : isFinest && isLarge ? 0 : isLarge ? 1 : isMiddling ? 3 : 5
-  if (rounds > 0) spread(grains, isCandidate, w, h, 1)
+  const rounds = !coarse ? FIRST_ROUNDS : isLarge ? 1 : isMiddling ? 3 : 5
+  spread(grains, isCandidate, w, h, 1)
   const match = new Int32Array(w * h).fill(-1)
   inherit()
 
