@@ -25,8 +25,9 @@ export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): Rgb
   // Where the picture is rough nobody sees those, but everybody sees when it is not quite the same beside a cut-out.
   const rough = roughPieces(data, notAbove(source, 0), source, size)
   const least = Math.max(3, Math.round(0.002 * longer))
+  const toSource = stepsFrom(source, w, h)
   for (let at = 0; at < rough.length; at++) {
-    if (!rough[at] || beside[at]! <= least) continue
+    if (!rough[at] || beside[at]! <= least || toSource[at]! > reach - least + 1) continue
     source[at] = 1
     rough[at] = 0
   }

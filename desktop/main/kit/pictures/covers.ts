@@ -39,6 +39,15 @@ export type CutterElement = {
 
 export type ElementCover = { area: Area; alpha: Float32Array; paint: Rgb | null }
 
+type Sides = {
+  /** In pixels. */
+  outline: Outline
+  /** Where others lie over the element. */
+  hidden: Uint8Array
+  /** The four corners of a thing with straight sides. */
+  sides: Outline | null
+}
+
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 600
 
@@ -56,6 +65,7 @@ export function createCovers(
   const covers = new Map<number, ElementCover>()
   const smallPictures = new Map<number, RgbaImage>()
   const subjects = new Map<number, SubjectMask | null>()
+  const straight = new Map<number, Sides>()
   const { width, data } = picture
 
   function shapeOf(index: number): Uint8Array {
@@ -115,6 +125,7 @@ export function createCovers(
   function isBare(index: number, shape: Uint8Array): boolean {
     const { element, rect, area, isSolid } = shapes[index]!
     if (!isSolid || (element.outline && element.outline.length > 4) || subjectOf(index)) return false
+    if (sidesOf(index).sides) return false
     const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect))
     const isFree = (_: number, x: number, y: number) =>
       !inRect(rect, x, y) && !others.some(other => inRect(other.rect, x, y))
@@ -173,43 +184,65 @@ export function createCovers(
     const beside = distance(shape, w, h)
     if (!countsAsSolid || !(element.outline || mask)) return paintedCover(index, beside, size, countsAsSolid)
 
-    const off = Math.max(3, 0.1 * size)
-    if (!mask) {
-      const sides = sidesOf(index)
-      if (sides) return { area, alpha: filled([sides], area), paint: null }
-    }
-    let rough: Uint8Array
-    if (mask) {
-      const { inReach, isTaken } = withinReach(index, mask, beside, off)
-      if (isTaken) {
-        const alpha = new Float32Array(w * h)
-        eachCommon(area, areaOf(mask), (at, inMask) => {
-          if (beside[at]! <= off) alpha[at] = mask.data[inMask]! / 255
-        })
-        return { area, alpha: largestOf(alpha, area), paint: null }
-      }
-      rough = inReach
-    } else rough = above(roughEdge(index, shape, size), 0.5)
     const others = othersIn(index, picture, area)
-    const alpha = largestOf(edge(picture, area, rough, clamp(0.02 * size, 2, 6), others), area)
-    return { area, alpha, paint: null }
+    const rim = clamp(0.02 * size, 2, 6)
+    if (!mask) return { area, alpha: outlined(index, shape, size, rim, others), paint: null }
+    const off = Math.max(3, 0.1 * size)
+    const { inReach, isTaken } = withinReach(index, mask, beside, off)
+    if (!isTaken)
+      return { area, alpha: largestOf(edge(picture, area, inReach, rim, others), area), paint: null }
+    const alpha = new Float32Array(w * h)
+    eachCommon(area, areaOf(mask), (at, inMask) => {
+      if (beside[at]! <= off) alpha[at] = mask.data[inMask]! / 255
+    })
+    return { area, alpha: largestOf(alpha, area), paint: null }
   }
 
-  function sidesOf(index: number): Outline | null {
-    const { element, area } = shapes[index]!
-    const covered = new Uint8Array(area.w * area.h)
-    for (const later of shapes.slice(index + 1)) {
-      if (!meet(later.rect, area)) continue
-      const shape = inside(later.element.outline ?? [], picture, area)
-      for (let at = 0; at < shape.length; at++) if (shape[at]) covered[at] = 1
+  /** How an element fills its outline. Where others lie over it, nothing can be seen: there the outline is right. */
+  function outlined(
+    index: number,
+    shape: Uint8Array,
+    size: number,
+    rim: number,
+    others: Uint32Array | null,
+  ): Float32Array {
+    const { area } = shapes[index]!
+    const { outline, hidden, sides } = sidesOf(index)
+    if (sides) return filled([sides], area)
+
+    const rough = above(roughEdge(index, shape, size), 0.5)
+    for (let at = 0; at < rough.length; at++) if (hidden[at]) rough[at] = shape[at]!
+    const alpha = edge(picture, area, rough, rim, others)
+    if (hidden.includes(1)) {
+      const whole = filled([outline], area)
+      const near = distance(hidden, area.w, area.h)
+      for (let at = 0; at < alpha.length; at++) if (near[at]! <= rim) alpha[at] = whole[at]!
     }
+    return largestOf(alpha, area)
+  }
+
+  function sidesOf(index: number): Sides {
+    const known = straight.get(index)
+    if (known) return known
+    const { element, area } = shapes[index]!
     const outline = (element.outline ?? []).map(([x, y]): Outline[0] => [x * width, y * picture.height])
-    return straightSides(picture, outline, (x, y) => {
-      const [column, row] = [Math.floor(x) - area.x, Math.floor(y) - area.y]
-      return (
-        column >= 0 && row >= 0 && column < area.w && row < area.h && covered[row * area.w + column] === 1
-      )
-    })
+    const hidden = hiddenPart(index)
+    const isHidden = (x: number, y: number) =>
+      inRect(area, x, y) && hidden[(Math.floor(y) - area.y) * area.w + Math.floor(x) - area.x] === 1
+    const found = { outline, hidden, sides: straightSides(picture, outline, isHidden) }
+    straight.set(index, found)
+    return found
+  }
+
+  function hiddenPart(index: number): Uint8Array {
+    const { area } = shapes[index]!
+    const hidden = new Uint8Array(area.w * area.h)
+    for (const later of shapes.slice(index + 1)) {
+      if (!later.isSolid || !meet(later.rect, area)) continue
+      const shape = inside(later.element.outline ?? [], picture, area)
+      for (let at = 0; at < shape.length; at++) if (shape[at]) hidden[at] = 1
+    }
+    return hidden
   }
 
   /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */

@@ -93,6 +93,42 @@ test('what is cut out gives the picture again, and a panel is whole under what l
   expect(cutsIn(dir).cuts).not.toHaveProperty('E0')
 })
 
+test('a photo is cut along its sides, and a panel goes on under what hides its corner', async () => {
+  const grey = (x: number, y: number) => `hsl(40 30% ${55 + ((x * 7 + y * 13) % 5) * 8}%)`
+  const tiles = Array.from({ length: 48 * 36 }, (_, at) => [at % 48, Math.floor(at / 48)] as const)
+  const wall = tiles.map(
+    ([x, y]) => `<rect x="${x * 10}" y="${y * 10}" width="10" height="10" fill="${grey(x, y)}"/>`,
+  )
+  // Its border has a colour that the wall has, too.
+  const photo = `<rect x="40" y="50" width="160" height="120" fill="${grey(0, 0)}"/><rect x="52" y="62" width="136" height="96" fill="#247"/>`
+  const panel =
+    '<rect x="230" y="160" width="180" height="130" rx="24" fill="#163"/><circle cx="400" cy="280" r="45" fill="#e52"/>'
+  await draw(wall.join('') + photo + panel).toFile(join(home, 'photo.png'))
+  const { dir } = await read('photo')
+  const bend = (cx: number, cy: number, from: number) =>
+    [0, 1, 2, 3, 4].map((i): Outline[0] => {
+      const angle = ((from + i * 22.5) * Math.PI) / 180
+      return [(cx + 24 * Math.cos(angle)) / width, (cy + 24 * Math.sin(angle)) / height]
+    })
+  const rounded = [
+    ...bend(254, 184, 180),
+    ...bend(386, 184, 270),
+    ...bend(386, 266, 0),
+    ...bend(254, 266, 90),
+  ]
+  const elements = [
+    element('E1', [42, 48, 157, 123]),
+    element('E2', [230, 160, 180, 130], { outline: rounded }),
+    element('E3', [355, 235, 90, 90], { outline: round(400, 280, 45) }),
+  ]
+  await cutPicture({ dir, elements, alone: true })
+  const { E1, E2 } = cutsIn(dir).cuts
+  expect([E1!.x, E1!.y, E1!.width, E1!.height]).toEqual([40, 50, 160, 120])
+  const under = await readRgba(join(dir, 'cut-E2.png'))
+  const pixel = ((278 - E2!.y) * under.width + 392 - E2!.x) * 4
+  expect([...under.data.subarray(pixel, pixel + 4)]).toEqual([0x11, 0x66, 0x33, 255])
+})
+
 test('a covered word is shown to the server, and comes back whole', async () => {
   const bar = '<rect x="40" y="150" width="400" height="50" fill="#fff"/>'
   const ball = '<circle cx="240" cy="175" r="60" fill="#163"/>'

@@ -7,7 +7,7 @@ import { whereSet } from './halved'
 
 /** Larger steps than these between two patches are edges of things, which must not run out. */
 const MOST_STEP = 28
-const MOST_CHANGE = 48
+const MOST_CHANGE = 32
 const ROUNDS = 24
 const MANY = 100_000
 const PULL = 1.7

@@ -92,17 +92,13 @@ function moved(
     }
     const steps = new Float32Array(offsets)
     for (let off = -reach; off <= reach; off++) {
-      const [one, other] = [colorAt(off - 1.5), colorAt(off + 1.5)]
-      if (one < 0 || other < 0) continue
-      const step = apart(
-        data[one]!,
-        data[one + 1]!,
-        data[one + 2]!,
-        data[other]!,
-        data[other + 1]!,
-        data[other + 2]!,
-      )
-      steps[off + reach] = Math.min(CLEAR_STEP, step)
+      // Pixels side by side tell the place, those further apart also see a soft edge.
+      for (const half of [0.5, 1.5]) {
+        const [a, b] = [colorAt(off - half), colorAt(off + half)]
+        if (a < 0 || b < 0) continue
+        const step = apart(data[a]!, data[a + 1]!, data[a + 2]!, data[b]!, data[b + 1]!, data[b + 2]!)
+        steps[off + reach]! += Math.min(CLEAR_STEP, step) / 2
+      }
     }
     rows.push({ part, steps })
   }
