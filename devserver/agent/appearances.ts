@@ -37,7 +37,7 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
   }
 
   const appearances: Appearance[] = []
-  for (const { text, from, to, box: place } of lines.sort((a, b) => a.from - b.from)) {
+  for (const { text, from, to, box: place } of withoutPieces(lines)) {
     // Lines that stand under one another at the same time are one piece of writing.
     const one = appearances.find(other => {
       const shared = Math.min(other.to, to) - Math.max(other.from, from)
@@ -54,6 +54,29 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
   }
   for (const one of appearances) one.lines.sort((a, b) => a.box.y - b.box.y)
   return { appearances, color, busy }
+}
+
+type SeenLine = { text: string; from: number; to: number; box: Box }
+
+/** What slides or is typed in was read before all of it was there. */
+function withoutPieces(lines: SeenLine[]): SeenLine[] {
+  const letters = ({ text }: SeenLine) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+  const wholes = lines.map(line => ({ ...line }))
+  const kept = wholes.filter(piece => {
+    const whole = wholes.find(
+      other =>
+        letters(other).length > letters(piece).length &&
+        letters(other).includes(letters(piece)) &&
+        other.from - piece.to < 0.6 &&
+        piece.from - other.to < 0.6 &&
+        Math.abs(other.box.y - piece.box.y) < other.box.height * 0.6,
+    )
+    if (!whole) return true
+    whole.from = Math.min(whole.from, piece.from)
+    whole.to = Math.max(whole.to, piece.to)
+    return false
+  })
+  return kept.sort((a, b) => a.from - b.from)
 }
 
 const isSpan = (raw: unknown): raw is Span =>

@@ -67,10 +67,10 @@ const words = {
       glow: 'Spoken',
     },
     properties: {
-      font: 'Font',
-      weight: 'Weight',
-      style: 'Slant',
-      size: 'Size',
+      'font-family': 'Font',
+      'font-weight': 'Weight',
+      'font-style': 'Slant',
+      'font-size': 'Size',
       color: 'Color',
       'color-below': 'Color below',
       'letter-spacing': 'Letter spacing',
@@ -87,7 +87,8 @@ const words = {
       beside: 'Room beside',
       above: 'Room above',
       below: 'Room below',
-      round: 'Round corners',
+      'border-radius': 'Round corners',
+      background: 'Color',
       seconds: 'Time',
       fade: 'Time to fade',
       scale: 'Size',
@@ -118,10 +119,10 @@ const words = {
       glow: '高亮颜色',
     },
     properties: {
-      font: '字体',
-      weight: '粗细',
-      style: '倾斜',
-      size: '大小',
+      'font-family': '字体',
+      'font-weight': '粗细',
+      'font-style': '倾斜',
+      'font-size': '大小',
       color: '颜色',
       'color-below': '下部颜色',
       'letter-spacing': '字距',
@@ -138,7 +139,8 @@ const words = {
       beside: '左右留白',
       above: '上方留白',
       below: '下方留白',
-      round: '圆角',
+      'border-radius': '圆角',
+      background: '颜色',
       seconds: '时长',
       fade: '淡入淡出时长',
       scale: '缩放',
@@ -152,10 +154,9 @@ const words = {
 
 const units: Record<string, string> = {
   ...Object.fromEntries(
-    ['size', 'x', 'y', 'width', 'height', 'blur', 'beside', 'above', 'below', 'round'].map(name => [
-      name,
-      'px',
-    ]),
+    ['font-size', 'x', 'y', 'width', 'height', 'blur', 'beside', 'above', 'below', 'border-radius'].map(
+      name => [name, 'px'],
+    ),
   ),
   ...Object.fromEntries(['seconds', 'fade', 'every'].map(name => [name, 's'])),
   'letter-spacing': 'em',
@@ -232,7 +233,8 @@ function filesOf(
     files: {
       'template.json': json(template),
       'content.json': json({ cues }),
-      'src/motion.ts': MOTION,
+      // In place of the helpers that the measuring kit leaves there.
+      'src/kit.tsx': MOTION,
       ...sources,
     },
   }
@@ -251,14 +253,14 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
   }
   const styles: Styles = {
     text: {
-      font: '$font',
-      weight: font.weight,
-      style: font.italic ? 'italic' : 'normal',
-      size: rounded(seen.size),
+      'font-family': '$font',
+      'font-weight': font.weight,
+      'font-style': font.italic ? 'italic' : 'normal',
+      'font-size': rounded(seen.size),
       color: '$ink',
       ...(isGradient && { 'color-below': '$below' }),
-      'letter-spacing': rounded(calm(seen.spacing, 0.006), 3),
-      'word-spacing': rounded(calm(seen.wordSpacing, 0.03), 2),
+      'letter-spacing': rounded(calm(seen.spacing, 0.0015), 4),
+      'word-spacing': rounded(calm(seen.wordSpacing, 0.01), 3),
       'line-height': rounded(seen.lineHeight, 3),
       align: seen.align,
       x: rounded(seen.x),
@@ -272,11 +274,11 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     }),
     ...(plate && {
       plate: {
-        color: '$plate',
+        background: '$plate',
         beside: rounded(plate.beside),
         above: rounded(plate.above),
         below: rounded(plate.below),
-        round: rounded(plate.round, 0),
+        'border-radius': rounded(plate.round, 0),
       },
     }),
     ...(highlight && { highlight: { color: '$glow' } }),

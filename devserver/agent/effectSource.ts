@@ -63,7 +63,7 @@ export const stickerSource = ({
 }: {
   isIdle: boolean
 }) => `import { Img, staticFile, useCurrentFrame, useVideoConfig } from 'remotion'
-import { ${isIdle ? 'idlePose, ' : ''}poseOf, together } from './motion'
+import { ${isIdle ? 'idlePose, ' : ''}poseOf, together } from './kit'
 import { type Cue, part } from './spec'
 
 export function Effect({ cue }: { cue: Cue }) {
@@ -113,14 +113,14 @@ export function letterSource(has: LetterFeatures): string {
   const pieces = { letter: '/\\S/gu', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[has.by]
   const lettering = `fontFamily: family,
     fontSize: line.size,
-    fontWeight: text('weight'),
-    fontStyle: text('style'),
+    fontWeight: text('font-weight'),
+    fontStyle: text('font-style'),
     letterSpacing: \`\${text('letter-spacing')}em\`,
     wordSpacing: \`\${text('word-spacing')}em\`,
     whiteSpace: 'pre' as const,`
 
   return `import { useCurrentFrame, useVideoConfig } from 'remotion'
-import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './motion'
+import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './kit'
 import { type Cue, part } from './spec'
 
 type Line = { text: string; color?: string; size?: number; x?: number; y?: number${when(inPieces, '; at?: number[]')} }
@@ -137,10 +137,10 @@ export function Effect({ cue }: { cue: Cue }) {
   const { fps, durationInFrames, width, height } = useVideoConfig()
   const since = frame / fps
   const text = part('text')
-  const family = \`"\${text('font')}", \${FALLBACK}\`
+  const family = \`"\${text('font-family')}", \${FALLBACK}\`
 
   const widthOf = (words: string, size: number) => {
-    pen.font = \`\${text('style')} \${text('weight')} 100px \${family}\`
+    pen.font = \`\${text('font-style')} \${text('font-weight')} 100px \${family}\`
     pen.letterSpacing = \`\${text('letter-spacing') * 100}px\`
     pen.wordSpacing = \`\${text('word-spacing') * 100}px\`
     return (pen.measureText(words).width * size) / 100
@@ -150,7 +150,7 @@ export function Effect({ cue }: { cue: Cue }) {
   const middleY = cue.y ?? text('y')
   const lines = rows.map((line, index): Placed => {
     // Longer words than the first ones are set smaller, so that they stay on the picture.
-    const wished = line.size ?? text('size')
+    const wished = line.size ?? text('font-size')
     const size = wished * Math.min(1, text('width') / Math.max(1, widthOf(line.text, wished)))
     const lineWidth = widthOf(line.text, size)
     const x = line.x ?? middleX
@@ -265,8 +265,8 @@ ${when(
             y={top}
             width={right - left}
             height={bottom - top}
-            rx={plate('round')}
-            fill={plate('color')}${when(has.by !== 'all', "\n            opacity={poseOf('enter', since).opacity}")}
+            rx={plate('border-radius')}
+            fill={plate('background')}${when(has.by !== 'all', "\n            opacity={poseOf('enter', since).opacity}")}
           />
         )}
 `,

@@ -14,8 +14,11 @@ export type LetterLine = {
 export type LetterAsk = {
   lines: LetterLine[]
   ink: number[]
-  /** `data` is a font file in base64; without it the family is the computer's own. */
-  fonts: { family: string; data?: string }[]
+  /**
+   * `data` is a font file in base64; without it the family is the computer's own. `isFace`: one face of a family, under
+   * the name that the font itself has.
+   */
+  fonts: { family: string; data?: string; isFace?: boolean }[]
   weights: number[]
   /** A font that was settled on before: only size and place are looked for. */
   known?: { family: string; weight: number; italic: boolean }
@@ -75,11 +78,14 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
   const canvas = new OffscreenCanvas(16, 16)
   const pen = canvas.getContext('2d', { willReadFrequently: true })!
 
-  for (const { family, data } of ask.fonts) {
-    if (!data) continue
-    const bytes = Uint8Array.from(atob(data), character => character.charCodeAt(0))
+  for (const { family, data, isFace } of ask.fonts) {
+    if (!data && !isFace) continue
+    const source = data
+      ? Uint8Array.from(atob(data), character => character.charCodeAt(0))
+      : `local("${family}")`
+    const face = await new FontFace(family, source).load().catch(() => null)
     // biome-ignore lint/suspicious/noExplicitAny: fonts of a document are not among the types that Node's tests know
-    ;(globalThis as any).document.fonts.add(await new FontFace(family, bytes).load())
+    if (face) (globalThis as any).document.fonts.add(face)
   }
 
   const fontOf = ({ family, weight, italic }: Face, size: number, other = 'sans-serif') =>
@@ -267,8 +273,8 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       ? [known]
       : ask.fonts
           .filter(font => isHere(font, line.text))
-          .flatMap(({ family, data }) =>
-            (data ? [400] : ask.weights).map(weight => ({ family, weight, italic: false })),
+          .flatMap(({ family, data, isFace }) =>
+            (data || isFace ? [400] : ask.weights).map(weight => ({ family, weight, italic: false })),
           )
     const fits = faces.map(face => {
       const starts = startsFor(line.text, face, patch, line).map(
@@ -329,12 +335,32 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
         (value, channel) => value + (lower![channel]! - value) * Math.min(1, Math.max(0, row * 2 - 0.5)),
       )
 
-  function fitLine(line: LetterLine): { fit: Fit; patch: Patch } {
-    const { text } = line
-    const small = patchOf(line, 26)
-    const ink = inkOf(line, small)
+  /** Readers pass over the blanks between Chinese signs: where one lets the letters fit better, there is one. */
+  function withBlanks(line: LetterLine, { face, place }: Fit, patch: Patch): LetterLine {
+    if (!/[\u3040-\u30ff\u3400-\u9fff]/.test(line.text)) return line
+    let best = { line, score: climb(line.text, face, place, patch, 3, false).score }
+    for (let blanks = 0; blanks < 3; blanks++) {
+      const { text } = best.line
+      const tries = [...text.matchAll(/(?<=\S)(?=\S)/gu)].map(({ index }) => {
+        const other = { ...line, text: `${text.slice(0, index)} ${text.slice(index)}` }
+        const start = startsFor(other.text, face, patch, other)[0]!
+        return { line: other, score: climb(other.text, face, start, patch, 3, false).score }
+      })
+      const better = tries.reduce((one, other) => (other.score > one.score ? other : one), best)
+      if (better.score < best.score + 0.05) break
+      best = better
+    }
+    return best.line
+  }
+
+  function fitLine(asRead: LetterLine): { line: LetterLine; fit: Fit; patch: Patch } {
+    const small = patchOf(asRead, 26)
+    const ink = inkOf(asRead, small)
     compareTo(small, () => ink)
-    let faces = findFaces(line, small)
+    let faces = findFaces(asRead, small)
+    const line = withBlanks(asRead, faces[0]!, small)
+    const { text } = line
+    if (line !== asRead) faces = findFaces(line, small)
     // The first guess of the ink may be a mixture with what lies around the letters.
     compareTo(small, between(inkUnder(text, faces[0]!, small)))
     faces = faces
@@ -357,15 +383,25 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       .map(({ face, place }) => climb(text, face, enlarged(place), large, 14, true))
       .sort((a, b) => b.score - a.score)
     const upright = closest[0]!
-    if (ask.known) return { fit: upright, patch: large }
-    const leaning = climb(text, { ...upright.face, italic: true }, upright.place, large, 14, true)
-    return { fit: leaning.score > upright.score + 0.04 ? leaning : upright, patch: large }
+    if (ask.known) return { line, fit: upright, patch: large }
+    const leaning = climb(text, leaningFace(text, faces, small), upright.place, large, 14, true)
+    return { line, fit: leaning.score > upright.score + 0.04 ? leaning : upright, patch: large }
+  }
+
+  /** Upright letters say little about which font and weight leaning ones have. */
+  function leaningFace(text: string, faces: readonly Fit[], patch: Patch): Face {
+    const { place } = faces[0]!
+    const families = [...new Set(faces.slice(0, 8).map(({ face }) => face.family))]
+    const tried = families.flatMap(family =>
+      [400, 700].map(weight => climb(text, { family, weight, italic: true }, place, patch, 4, true)),
+    )
+    return best(tried).face
   }
 
   const whole = new OffscreenCanvas(frame.width, frame.height)
   const brush = whole.getContext('2d')!
-  const lines = ask.lines.map((line): FittedLine => {
-    const { fit: found, patch } = fitLine(line)
+  const lines = ask.lines.map((asRead): FittedLine => {
+    const { line, fit: found, patch } = fitLine(asRead)
     const { face, place, score } = found
     const { perPx } = patch
     const size = place.size / perPx

@@ -25,12 +25,15 @@ type Fitting = {
   sizePx: number
   /** The time of a frame. */
   stepSeconds: number
-  isOutside: (pose: Pose) => boolean
+  /** The part of the thing that is on the picture in a pose. */
+  visible: (pose: Pose) => number
+  /** So many frames before the first one that shows it, it began at the latest. */
+  leastEarly?: number
 }
 
 /** The moments run from before the thing is there until it rests. */
 export function fitEntrance(moments: readonly Moment[], fitting: Fitting): Entrance | null {
-  const { sizePx, stepSeconds, isOutside } = fitting
+  const { sizePx, stepSeconds, visible, leastEarly = 0 } = fitting
   const present = moments.filter(({ sure }) => sure > 0)
   const first = present[0]
   if (!first) return null
@@ -38,41 +41,48 @@ export function fitEntrance(moments: readonly Moment[], fitting: Fitting): Entra
   const weights = weightsFor(sizePx)
   const away = (moment: Moment) =>
     Math.hypot(...channels.map(name => (moment[name] - rest[name]) * weights[name]))
-  const fadeSeconds = fadeOf(present, first.seconds, stepSeconds)
-  const farthest = Math.max(...present.map(away))
+  const fade = fadeOf(present, stepSeconds, leastEarly)
+  const fadeSeconds = fade.seconds
+  // Where it is faint, its place is a guess.
+  const clear = present.filter(({ sure, opacity }) => sure > 0.6 && opacity > 0.3)
+  const farthest = Math.max(...(clear.length > 0 ? clear : present).map(away))
   // Less than this is how far the eye may be wrong.
   if (farthest < Math.max(0.7, sizePx * 0.012)) {
-    // What fades in cannot be seen yet in its first frame.
-    const startSeconds = fadeSeconds > 0 ? first.seconds - stepSeconds : first.seconds
-    return { startSeconds, move: { ...noMove, fadeSeconds } }
+    return { startSeconds: fade.startSeconds, move: { ...noMove, fadeSeconds } }
   }
 
   const lastMoving = present.findLast(moment => away(moment) > farthest * 0.03) ?? first
   const moving = present.filter(({ seconds }) => seconds <= lastMoving.seconds + stepSeconds * 3)
-  const shortest = Math.max(stepSeconds, (lastMoving.seconds - first.seconds) * 0.7)
+  const half = stepSeconds / 2
+  const shortest = Math.max(2, Math.floor(((lastMoving.seconds - first.seconds) * 0.7) / half)) * half
+  const isCutOff = visible(first) < 0.95
   let best: { error: number; start: number; move: Move } | undefined
   // Tiny or still outside of the picture, it was there before it could be seen.
-  for (const early of [0, 0.5, 1, 1.5, 2, 2.5, 3, 4, 5]) {
+  const fadeFrames = Math.round((first.seconds - fade.startSeconds) / stepSeconds)
+  for (const early of fadeSeconds > 0 ? [fadeFrames] : [0, 1, 2, 3, 4, 5]) {
+    if (early < leastEarly) continue
     const start = first.seconds - early * stepSeconds
-    for (let seconds = shortest; seconds <= longestSeconds; seconds += stepSeconds / 2) {
+    for (let seconds = shortest; seconds <= longestSeconds; seconds += half) {
       for (const [index, { name, swing, ease }] of allEases.entries()) {
         const left = moving.map(
           moment => 1 - ease(Math.min(1, Math.max(0, (moment.seconds - start) / seconds))),
         )
         const { pose, error } = solve(moving, left, rest, weights)
         // Between two that are as good, the plainer one is easier to work with.
-        const total = error + (index * 0.0002 + seconds * 0.001 + early * 0.001) * sizePx
+        // What came over the edge was not there all at once.
+        const popsUp = isCutOff && visible(pose) > 0.05 ? 0.03 : 0
+        const total = error + (index * 0.0002 + seconds * 0.001 + early * 0.001 + popsUp) * sizePx
         if (pose.scale < -0.05 || (best && total >= best.error)) continue
-        if (early > 1) {
+        if (early > 1 && fadeSeconds === 0) {
           const last = poseWith(pose, 1 - ease(((early - 1) * stepSeconds) / seconds))
-          if (last.scale > 0.38 && !isOutside(last)) continue
+          if (last.scale > 0.38 && visible(last) > 0.2) continue
         }
         const move = { ...pose, scale: Math.max(0, pose.scale), seconds, fadeSeconds, ease: name, swing }
         best = { error: total, start, move }
       }
     }
   }
-  if (!best) return { startSeconds: first.seconds, move: noMove }
+  if (!best) return { startSeconds: fade.startSeconds, move: noMove }
   return { startSeconds: best.start, move: plainer(best.move, weights, farthest) }
 }
 
@@ -118,27 +128,36 @@ function solve(
 }
 
 /** Small and fast things look fainter than they are: only a real rise counts as one. */
-function fadeOf(present: readonly Moment[], firstSeconds: number, stepSeconds: number): number {
-  if (present.every(({ opacity }) => opacity > 0.72)) return 0
-  let best = { error: Number.POSITIVE_INFINITY, seconds: 0 }
-  for (let frames = 0; frames * stepSeconds <= 1.2; frames += 0.5) {
-    const seconds = frames * stepSeconds
-    const error = present.reduce((sum, moment) => {
-      const since = moment.seconds - firstSeconds + stepSeconds
-      const wanted = seconds === 0 ? 1 : Math.min(1, since / seconds)
-      return sum + (moment.opacity - wanted) ** 2
-    }, 0)
-    if (error < best.error - 1e-3) best = { error, seconds }
+function fadeOf(
+  present: readonly Moment[],
+  stepSeconds: number,
+  leastEarly: number,
+): { startSeconds: number; seconds: number } {
+  const first = present[0]!
+  const atOnce = { startSeconds: first.seconds - leastEarly * stepSeconds, seconds: 0 }
+  if (present.every(({ opacity }) => opacity > 0.72)) return atOnce
+  let best = { error: Number.POSITIVE_INFINITY, ...atOnce }
+  // What fades in cannot be seen yet in its first frame, and over a restless picture not for a while.
+  for (let early = 1; early <= 1 + first.opacity * 16; early++) {
+    const startSeconds = first.seconds - early * stepSeconds
+    for (let seconds = stepSeconds; seconds <= 1.2; seconds += stepSeconds / 2) {
+      const squares = present.reduce(
+        (sum, moment) => sum + (moment.opacity - Math.min(1, (moment.seconds - startSeconds) / seconds)) ** 2,
+        0,
+      )
+      const error = squares + early * 1e-3
+      if (error < best.error) best = { error, startSeconds, seconds }
+    }
   }
-  return best.seconds < stepSeconds * 2.6 ? 0 : best.seconds
+  return best.seconds < stepSeconds * 2.6 ? atOnce : best
 }
 
 /** The same for the end, where time runs backwards: `startSeconds` is then the moment at which it is gone. */
 export function fitExit(moments: readonly Moment[], fitting: Fitting): Entrance | null {
   const reversed = moments.map(moment => ({ ...moment, seconds: -moment.seconds })).reverse()
-  const found = fitEntrance(reversed, fitting)
   // The frame in which it was seen last lasts until the next one.
-  return found && { ...found, startSeconds: -found.startSeconds + fitting.stepSeconds }
+  const found = fitEntrance(reversed, { ...fitting, leastEarly: 1 })
+  return found && { ...found, startSeconds: -found.startSeconds }
 }
 
 /** Looks for something that repeats while the thing is at rest. */

@@ -23,8 +23,12 @@ export function ownFonts(): OwnFont[] {
   return own
 }
 
-/** Families that videos are lettered with. Those that a computer lacks are passed over there. */
+/**
+ * Families that videos are lettered with. Those that a computer lacks are passed over there. Linux shows the first three
+ * under the names of others too, and of equals the first counts.
+ */
 const latin = [
+  ...['Liberation Sans', 'Liberation Serif', 'Liberation Mono'],
   ...['Arial', 'Helvetica Neue', 'Helvetica', 'Arial Black', 'Impact', 'Verdana', 'Trebuchet MS', 'Tahoma'],
   ...[
     'Segoe UI',

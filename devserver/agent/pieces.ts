@@ -2,7 +2,7 @@
 
 import type { Raster } from '../eyes/raster'
 import { fitEntrance, type Move, noMove } from './fitMotion'
-import { atRest, follow, isOutside, likeness, type Pose, type SmallFrame, type Thing } from './trackMotion'
+import { atRest, follow, likeness, type Pose, type SmallFrame, type Thing, visiblePart } from './trackMotion'
 
 /** `letter` counts blanks too: whoever types presses the space bar. */
 export type Piece = { thing: Thing; word: number; letter: number }
@@ -96,8 +96,8 @@ export function groupOrder(
   const comingOf = (thing: Thing | null) => {
     if (!thing) return null
     const moments = follow(thing, frames.toReversed(), empty, { hasTwins: true }).reverse()
-    const isGone = (pose: Pose) => isOutside(thing, empty, pose)
-    const entrance = fitEntrance(moments, { sizePx: thing.size, stepSeconds, isOutside: isGone })
+    const visible = (pose: Pose) => visiblePart(thing, empty, pose)
+    const entrance = fitEntrance(moments, { sizePx: thing.size, stepSeconds, visible })
     const present = moments.filter(({ sure }) => sure > 0)
     const sure = present.reduce((sum, moment) => sum + moment.sure, 0) / Math.max(1, present.length)
     // As long as some of its words are missing, a line explains little of what is there.

@@ -11,17 +11,21 @@ const readPx = 1600
 const boxRoom = 0.2
 
 /** `isWhole`: everything that the finder read was read again. */
-export type Writing = { area: Area; lines: LetterLine[]; isWhole: boolean }
+export type Writing = { seconds: number; area: Area; lines: LetterLine[]; isWhole: boolean }
 
-/** A moment at which all of it can be read: the finder's times may reach beyond its end. */
-export async function readableIn(film: Film, appearance: Appearance): Promise<number> {
+/** Read at a moment at which all of it is there: the finder's times may reach beyond its end. */
+export async function readWriting(film: Film, appearance: Appearance): Promise<Writing> {
   const { from, to } = appearance
-  const moments = [0.62, 0.4, 0.25, 0.8].map(part => from + (to - from) * part)
-  for (const seconds of moments) if ((await readWriting(film, appearance, seconds)).isWhole) return seconds
-  return moments[0]!
+  let first: Writing | undefined
+  for (const part of [0.62, 0.4, 0.25, 0.8]) {
+    const writing = await readAt(film, appearance, from + (to - from) * part)
+    if (writing.isWhole) return writing
+    first ??= writing
+  }
+  return first!
 }
 
-export async function readWriting(film: Film, appearance: Appearance, seconds: number): Promise<Writing> {
+async function readAt(film: Film, appearance: Appearance, seconds: number): Promise<Writing> {
   const { box, lines: known } = appearance
   const lineHeight = Math.max(...known.map(line => line.box.height)) * film.height
   // The finder sometimes sees only the part of a line that stands out.
@@ -62,7 +66,8 @@ export async function readWriting(film: Film, appearance: Appearance, seconds: n
     h: Math.max(...lines.map(line => line.y + reach(line))) - top,
   }
   // Plates reach far beyond their letters.
-  return { area: film.inside(around, height * 2), lines: lines.sort((a, b) => a.y - b.y), isWhole }
+  const area = film.inside(around, height * 2)
+  return { seconds, area, lines: lines.sort((a, b) => a.y - b.y), isWhole }
 }
 
 const lettersIn = (lines: readonly { text: string }[]) =>

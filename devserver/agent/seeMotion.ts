@@ -4,16 +4,17 @@ import type { Raster } from '../eyes/raster'
 import type { Film } from './film'
 import { type Entrance, fitEntrance, fitExit, fitIdle, type Idle, noMove, withoutIdle } from './fitMotion'
 import { groupOrder, noPieces, type Order, type Pieces, typedOrder } from './pieces'
+import type { Steady } from './seeSteady'
 import {
   atRest,
   changedPixels,
   follow,
-  isOutside,
   likeness,
   type Moment,
   type Pose,
   type Thing,
   thingAt,
+  visiblePart,
 } from './trackMotion'
 
 export type SeenMotion = {
@@ -34,12 +35,16 @@ export type Watched = {
   empty: number
   /** Full for the small pixels that may belong to it. */
   within: Uint8Array
+  /** When it rests, where that is known. */
+  steady?: Steady | null
   /** The parts that may come one by one. */
   pieces?: (settled: Raster, empty: Raster) => Pieces
   maySway: boolean
 }
 
-const before = 0.45
+const margin = 0.45
+/** So much of the time at rest shows where the movement ends. */
+const restSeconds = 0.15
 const lookEvery = 0.25
 /** How far the finder's times may be wrong. */
 const mostWrong = 2
@@ -70,7 +75,10 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
 
   const pieces = watched.pieces?.(there!.picture, empty) ?? noPieces
   const parts = pieces.letters.map(piece => piece.thing)
-  const extent = await extentOf(film, watched, [thing, ...parts], empty)
+  const { steady } = watched
+  const extent = steady
+    ? { from: steady.start, to: steady.end }
+    : await extentOf(film, watched, [thing, ...parts], empty)
   // On its way in or out it looks otherwise than at rest.
   const from = Math.min(extent.from, Math.max(watched.from, extent.from - longestWay))
   const to = Math.max(extent.to, Math.min(watched.to, extent.to + longestWay))
@@ -83,12 +91,18 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     for (let frame = frameAt(first); frame <= frameAt(last); frame += stride) frames.push(frame)
     return frames
   }
-  const soon = Math.min(settled, from + longestEntrance)
-  const [early] = await film.small([frameAt(soon)])
-  const { sure, opacity } = likeness(thing, early!.picture, empty, atRest)
-  // Long texts are typed for longer than anything else takes to come.
-  const enterFrames = between(from - before, sure * opacity > 0.85 ? soon : settled)
-  const leaveFrames = between(Math.max(settled, to - longestExit), to + before)
+  const enterFrames = between(from - margin, steady ? steady.start + restSeconds : await soonAtRest())
+  const leaveFrames = between(
+    steady ? steady.end - restSeconds : Math.max(settled, to - longestExit),
+    to + margin,
+  )
+  async function soonAtRest() {
+    const soon = Math.min(settled, from + longestEntrance)
+    const [early] = await film.small([frameAt(soon)])
+    const { sure, opacity } = likeness(thing!, early!.picture, empty, atRest)
+    // Long texts are typed for longer than anything else takes to come.
+    return sure * opacity > 0.85 ? soon : settled
+  }
   const [entering, leaving] = await Promise.all([film.small(enterFrames), film.small(leaveFrames)])
 
   // What sways must be known first: everything else is measured against it.
@@ -115,21 +129,30 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   const fitting = {
     sizePx: thing.size,
     stepSeconds: step,
-    isOutside: (pose: Pose) => isOutside(thing, empty, pose),
+    visible: (pose: Pose) => visiblePart(thing, empty, pose),
   }
   const entrance = fitEntrance(cameBack, fitting)
   const exit = fitExit(wentOn, fitting)
-  const order = typedOrder(pieces.letters, entering, empty, step) ?? groupOrder(pieces, entering, empty, step)
-  const enter = order?.enter ?? entrance?.move ?? noMove
-  const start = order?.startSeconds ?? entrance?.startSeconds ?? from
-  const end = exit?.startSeconds ?? to
+  const order = isWhole(thing, cameBack, empty)
+    ? null
+    : (typedOrder(pieces.letters, entering, empty, step) ?? groupOrder(pieces, entering, empty, step))
+  const before = cameBack
+    .filter(({ seconds }) => steady && seconds < steady.start - stepSeconds / 2)
+    .reverse()
+  const after = wentOn.filter(({ seconds }) => steady && seconds > steady.end - stepSeconds / 2)
+  const comes =
+    steady?.comesAtOnce && !isOnItsWay(before) ? { startSeconds: steady.start, move: noMove } : entrance
+  const goes = steady?.goesAtOnce && !isOnItsWay(after) ? { startSeconds: steady.end, move: noMove } : exit
+  const enter = order?.enter ?? comes?.move ?? noMove
+  const start = order?.startSeconds ?? comes?.startSeconds ?? from
+  const end = goes?.startSeconds ?? to
   const inVideo = <P extends Pose>(pose: P): P => ({ ...pose, x: pose.x / scale, y: pose.y / scale })
   const snapped = (seconds: number) => Math.round(seconds / stepSeconds) * stepSeconds
   return {
     start: Math.max(0, snapped(start)),
     end: Math.max(snapped(start) + 2 * stepSeconds, snapped(end)),
     enter: inVideo(enter),
-    leave: exit ? inVideo(exit.move) : noMove,
+    leave: goes ? inVideo(goes.move) : noMove,
     // It was measured from the beginning that the finder told.
     idle: idle && {
       ...inVideo(idle.idle),
@@ -138,6 +161,24 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     rest: idle ? inVideo(idle.rest) : atRest,
     order,
   }
+}
+
+/** Beyond the time at rest, scenery is sometimes taken for the thing. The moments begin beside that time. */
+function isOnItsWay(moments: readonly Moment[]): boolean {
+  const seen = moments.slice(0, 3).filter(({ sure }) => sure > 0)
+  return seen.length > 1 && seen.every(({ sure }) => sure > 0.78)
+}
+
+/** Followed as one thing all the way, it does not come piece by piece. */
+function isWhole(thing: Thing, moments: readonly Moment[], picture: Raster): boolean {
+  const coming = moments.filter(
+    moment =>
+      moment.sure > 0 &&
+      visiblePart(thing, picture, moment) > 0.98 &&
+      (moment.opacity < 0.9 || Math.hypot(moment.x, moment.y) > 1 || Math.abs(moment.scale - 1) > 0.03),
+  )
+  const sures = coming.map(({ sure }) => sure).sort((a, b) => a - b)
+  return sures.length === 0 || sures[sures.length >> 1]! > 0.84
 }
 
 /** From when to when it is there, give or take a quarter of a second: the finder only looked at single stills. */

@@ -3,14 +3,16 @@ import { cutSticker } from './cutSticker'
 import type { SeenCue, SeenSticker } from './effectFiles'
 import type { Area, Film } from './film'
 import type { PixelBox } from './letterLook'
+import { areaOf, smallMask } from './letterMasks'
 import { type Hand, RunFailure } from './runs'
-import { areaOf, type Check, emptyMoments, settledIn, smallMask } from './seeLetters'
+import { emptyMoments, settledIn } from './seeLetters'
 import { seeMotion, seeTimes } from './seeMotion'
 import { changedPixels } from './trackMotion'
 
 export type StickerSight = Omit<SeenSticker, 'name' | 'summary' | 'kind' | 'canvas'> & {
   png: Buffer
-  check: Check
+  /** When it was looked at closely. */
+  settled: number
 }
 
 /** Cuts a sticker out where it rests, and watches it come and go. */
@@ -81,7 +83,7 @@ export async function seeSticker(hand: Hand, film: Film, style: SeenStyle): Prom
     leave: motion.leave,
     idle: motion.idle,
     cues: cues.sort((a, b) => a.start - b.start),
-    check: { seconds: settled, box: place },
+    settled,
   }
 }
 

@@ -6,7 +6,7 @@ import { cutSticker } from './cutSticker'
 import { allEases, type EaseName } from './eases'
 import { fitEntrance, fitExit, fitIdle } from './fitMotion'
 import { lookOfLetters } from './letterLook'
-import { changedPixels, follow, isOutside, type Pose, thingAt } from './trackMotion'
+import { changedPixels, follow, type Pose, thingAt, visiblePart } from './trackMotion'
 
 const [width, height, fps] = [240, 160, 30]
 /** A hill that is always there, and what is drawn over it. */
@@ -39,11 +39,11 @@ async function watch(poseAt: (seconds: number) => { pose: Pose; opacity?: number
       return { seconds: frame / fps, picture: await picture(now ? badge(now.pose, now.opacity) : '') }
     }),
   )
-  const isGone = (pose: Pose) => isOutside(thing, empty, pose)
+  const visible = (pose: Pose) => visiblePart(thing, empty, pose)
   return {
     moments: (order = seen) => follow(thing, order, empty),
     seen,
-    fitting: { sizePx: thing.size, stepSeconds: 1 / fps, isOutside: isGone },
+    fitting: { sizePx: thing.size, stepSeconds: 1 / fps, visible },
   }
 }
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index)

@@ -86,11 +86,14 @@ function placesAround(
   return places
 }
 
-/** Whether hardly anything of it is on the picture in that pose. */
-export function isOutside({ middle, half }: Thing, { widthPx, heightPx }: Raster, pose: Pose): boolean {
-  const [x, y] = [middle.x + pose.x, middle.y + pose.y]
-  const [reachX, reachY] = [half.x * pose.scale * 0.8, half.y * pose.scale * 0.8]
-  return x + reachX < 0 || y + reachY < 0 || x - reachX > widthPx || y - reachY > heightPx
+/** The part of it that is on the picture in that pose. */
+export function visiblePart({ middle, half }: Thing, { widthPx, heightPx }: Raster, pose: Pose): number {
+  const along = (centre: number, reach: number, length: number) =>
+    Math.max(0, Math.min(length, centre + reach) - Math.max(0, centre - reach)) / Math.max(1e-6, 2 * reach)
+  return (
+    along(middle.x + pose.x, half.x * pose.scale, widthPx) *
+    along(middle.y + pose.y, half.y * pose.scale, heightPx)
+  )
 }
 
 /** How much of the change in a frame the thing explains when it is in that pose, and how opaque it is then. */
@@ -136,13 +139,15 @@ export function likeness(
     for (let channel = 0; channel < 3; channel++)
       seen += (rgb[pixel + channel]! - empty.rgb[pixel + channel]!) ** 2
   }
-  if (inside < count * 0.2 || own === 0) return { sure: 0, opacity: 0, inside: 0 }
+  if (inside < count * 0.12 || own === 0) return { sure: 0, opacity: 0, inside: 0 }
   const opacity = Math.min(1, Math.max(0, both / own))
   // What is left unexplained counts against it, what has nothing to do with it as well.
   const left = seen - 2 * opacity * both + opacity * opacity * own
   const sure = 1 - left / Math.max(seen, own * 0.02)
-  return { sure: sure * Math.min(1, inside / count + 0.1), opacity, inside: inside / count }
+  return { sure: sure * insideTrust(inside / count), opacity, inside: inside / count }
 }
+
+const insideTrust = (inside: number) => Math.min(1, inside + 0.1)
 
 type Found = { pose: Pose } & ReturnType<typeof likeness>
 
@@ -194,7 +199,12 @@ export function follow(
       y: pose.y + speed.y,
       turn: pose.turn + speed.turn,
     }
-    let found = search(thing, picture, empty, [pose, ahead])
+    // Most things only move. On an even plate a change of size would seem to explain that as well.
+    let found = search(thing, picture, empty, [pose, ahead], ['x', 'y'])
+    // Between two letters lies a place that fits better than those around it.
+    if (found.sure < 0.9)
+      found = better(found, search(thing, picture, empty, placesBeside(thing, ahead), ['x', 'y']))
+    if (found.sure < 0.97) found = search(thing, picture, empty, [found.pose, pose, ahead])
     if (found.sure < 0.75)
       found = [
         found,
@@ -205,11 +215,15 @@ export function follow(
       const asBefore = { ...found.pose, scale: ahead.scale, turn: ahead.turn }
       found = search(thing, picture, empty, [ahead, asBefore], ['x', 'y'])
     }
-    const isGone = found.sure < leastSure || found.opacity < 0.06
+    // On its way out of the picture it is as sure as the part of it that can still be seen.
+    const sure =
+      found.inside > 0.15 && found.inside < 0.97 ? found.sure / insideTrust(found.inside) : found.sure
+    // The fainter it is, the more the picture behind it counts.
+    const isGone = sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
     moments.push({
       ...(isGone ? pose : found.pose),
       seconds,
-      sure: isGone ? 0 : found.sure,
+      sure: isGone ? 0 : sure,
       opacity: isGone ? 0 : found.opacity,
     })
     misses = isGone ? misses + 1 : 0
@@ -225,6 +239,14 @@ export function follow(
   }
   return moments
 }
+
+const better = (one: Found, other: Found) => (other.sure > one.sure ? other : one)
+
+const placesBeside = ({ size }: Thing, from: Pose): Pose[] =>
+  Array.from({ length: 17 }, (_, index) => (index - 8) * size * 0.025).flatMap(away => [
+    { ...from, x: from.x + away },
+    { ...from, y: from.y + away },
+  ])
 
 const otherSizes = (from: Pose): Pose[] =>
   [1, 0.8, 0.6, 0.4, 1.25].map(scale => ({ ...from, scale: from.scale * scale }))

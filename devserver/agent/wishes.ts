@@ -43,8 +43,10 @@ export function wishedChanges(text: string, template: JsonRecord): Change[] {
       ? 1 / 1.2
       : 1
   if (grow !== 1) {
-    const part = Object.keys(parts).find(key => number(stylesOf(key), 'size') !== null)
-    if (part) scale(part, 'size', grow)
+    const sized = Object.keys(parts).flatMap(part =>
+      ['font-size', 'size'].filter(key => number(stylesOf(part), key) !== null).map(key => ({ part, key })),
+    )[0]
+    if (sized) scale(sized.part, sized.key, grow)
     else for (const key of ['width', 'height']) scale('picture', key, grow)
   }
   const slow = /\bslower\b|慢/i.test(text) ? 1.5 : /\bfaster\b|快/i.test(text) ? 1 / 1.5 : 1
