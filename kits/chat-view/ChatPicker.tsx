@@ -19,6 +19,8 @@ export const ChatPickerGroup = (props: {
       data-ui-id={uiId}
       className={cn(
         'inline-flex max-w-full divide-x overflow-hidden rounded-md border bg-card shadow-xs',
+        // The last choice is a short word, of which nothing would be left.
+        '*:last:shrink-0',
         nowrap ? 'flex-nowrap' : 'flex-wrap',
         className,
       )}

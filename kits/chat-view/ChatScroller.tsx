@@ -1,5 +1,5 @@
 import { ArrowDown } from 'lucide-react'
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { useChatView } from './ChatView'
 
 /** A reader this near to the end goes on with it. */
@@ -20,8 +20,9 @@ export function ChatScroller({ followKey, children }: { followKey?: string; chil
     isFollowing.current = true
     toEnd()
   }, [followKey])
+  // It ends together with the elements: a column that closes still changes its size once.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows what grows for as long as it is shown
-  useEffect(() => {
+  useLayoutEffect(() => {
     const observer = new ResizeObserver(() => isFollowing.current && toEnd())
     observer.observe(column.current!)
     return () => observer.disconnect()

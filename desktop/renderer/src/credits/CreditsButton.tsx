@@ -54,7 +54,6 @@ export function CreditsButton({ compact = false }: { compact?: boolean }) {
         aria-label={t.credits(balance)}
         side={compact ? 'right' : 'top'}
         align={compact ? 'end' : 'start'}
-        collisionPadding={8}
         className="w-[380px] p-0"
       >
         <p className="flex items-baseline gap-1.5 border-b px-4 py-3">

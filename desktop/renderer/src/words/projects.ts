@@ -6,6 +6,7 @@ export const en = {
   addRunning: 'Adding effects',
   skipped: (names: string) => say`Not a readable video: ${names}`,
   notHere: 'Video not on this Mac',
+  projectGone: (name: string) => say`“${name}” is no longer in the projects folder.`,
   statusFailed: "Didn't finish",
   run: {
     get: 'Reelcast',
@@ -131,6 +132,7 @@ export const zh: typeof en = {
   addRunning: '添加特效',
   skipped: names => say`读不了的视频：${names}`,
   notHere: '视频不在这台电脑上',
+  projectGone: name => say`「${name}」已经不在项目文件夹里了。`,
   statusFailed: '没做完',
   run: {
     get: 'Reelcast',

@@ -9,6 +9,9 @@ export const PopoverTrigger = (props: ComponentProps<typeof Primitive.Trigger>) 
   <Primitive.Trigger data-slot="popover-trigger" {...props} />
 )
 
+/** For lists: never longer than the room beside the button, or the window would cut them off. */
+export const LIST_HEIGHT = 'max-h-[min(24rem,var(--radix-popover-content-available-height))]'
+
 export const PopoverContent = ({
   className,
   align = 'center',
@@ -20,6 +23,7 @@ export const PopoverContent = ({
       data-slot="popover-content"
       align={align}
       sideOffset={sideOffset}
+      collisionPadding={8}
       className={cn(
         'panel-beside z-50 w-72 rounded-lg border bg-popover p-4 text-popover-foreground shadow-panel outline-none',
         className,

@@ -1,11 +1,12 @@
 // A spoken video with its lines drawn over it, each in the style that was chosen for what it says.
 import { ChevronDown, MessageSquarePlus } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { cn } from '../../../../../kits/cn'
 import type { Project } from '../../../../bridge/projects'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
-import { Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
 import { Segmented } from '../../components/ui/segmented'
 import { type LibraryEntry, metaOf, rankRegulars, setOf, useLibrary } from '../../effects/styleLibrary'
 import { usePacks } from '../../gallery/usePacks'
@@ -232,7 +233,8 @@ function RegularPicker(props: {
       <PopoverContent
         data-ui-id="regular-picker"
         align="start"
-        className="max-h-96 w-80 overflow-y-auto p-1.5"
+        aria-label={t.pickRegular}
+        className={cn(LIST_HEIGHT, 'w-80 overflow-y-auto p-1.5')}
       >
         {regulars.map(({ id, meta: one, setTitle }) => (
           <StyleOption

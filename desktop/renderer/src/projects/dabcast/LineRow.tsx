@@ -6,7 +6,7 @@ import { standardIn } from '../../../../../shared/vocabulary'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
-import { Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
 import { type LibraryEntry, metaOf, rankLineEffects } from '../../effects/styleLibrary'
 import { clockTenths } from '../../lib/times'
 import { useLang } from '../../state/lang'
@@ -52,7 +52,8 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
       <button
         type="button"
         onClick={() => onPlay(line)}
-        className="flex min-w-0 flex-1 items-baseline gap-2 rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
+        // In a narrow list the style goes below the words, which keep room to be read.
+        className="flex min-w-0 flex-1 basis-43 items-baseline gap-2 rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
       >
         <span className="w-11 shrink-0 text-muted-foreground text-xs tabular-nums">{time}</span>
         <span className={cn('wrap-anywhere min-w-0', style && 'font-semibold')}>{line.text}</span>
@@ -74,7 +75,7 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
             variant="ghost"
             data-ui-id={`style-${line.id}`}
             className={cn(
-              'max-w-32 bg-foreground/5 font-normal',
+              'ml-auto max-w-32 bg-foreground/5 font-normal',
               style &&
                 'bg-pink-500/12 text-pink-700 hover:bg-pink-500/20 hover:text-pink-700 dark:text-pink-300',
             )}
@@ -87,7 +88,8 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
           <PopoverContent
             data-ui-id="style-picker"
             align="end"
-            className="max-h-96 w-80 overflow-y-auto p-1.5"
+            aria-label={chip.label}
+            className={cn(LIST_HEIGHT, 'w-80 overflow-y-auto p-1.5')}
           >
             <LineStyles {...props} />
           </PopoverContent>

@@ -4,7 +4,7 @@ import { cn } from '../../../../../kits/cn'
 import type { FontChoice, FontEntry } from '../../../../bridge/fonts'
 import { Button } from '../../components/ui/button'
 import { Input } from '../../components/ui/input'
-import { Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
 import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
 import { isSameFont } from './drawnLines'
@@ -66,7 +66,8 @@ export function SubtitleFontPicker({ font }: { font: SubtitleFont }) {
         <PopoverContent
           data-ui-id="subtitle-font-list"
           align="start"
-          className="flex max-h-96 w-72 flex-col gap-1 p-1.5"
+          aria-label={t.title}
+          className={cn(LIST_HEIGHT, 'flex w-72 flex-col gap-1 p-1.5')}
         >
           <Input
             value={search}

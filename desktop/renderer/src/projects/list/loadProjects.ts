@@ -1,10 +1,12 @@
 // Fills the projects store: the server's list, joined with what is on this computer.
+import { toast } from 'sonner'
 import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { loadLibrary } from '../../effects/styleLibrary'
 import { api } from '../../state/api'
 import { getState, openTab } from '../../state/appState'
 import { bridge } from '../../state/bridge'
+import { langNow } from '../../state/lang'
 import { onForgotten } from '../../state/member'
 import {
   ended,
@@ -17,6 +19,7 @@ import {
   type ProjectsState,
   setProjects,
 } from '../../state/projects'
+import { stringsFor } from '../../words/useStrings'
 import { writeFirstDoc } from './firstDoc'
 
 const POLL_MS = 2000
@@ -73,6 +76,7 @@ function withOpen(before: Project[], now: Project[]): Project[] {
   if (Date.now() - missing.sinceMs < MISSING_MS) return [gone, ...now]
   missing = null
   leaveProject(gone)
+  toast(stringsFor(langNow()).projectGone(gone.name))
   return now
 }
 
