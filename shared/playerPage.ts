@@ -65,12 +65,14 @@ function Page() {
       if (data?.type === 'sceneforge-cue') flushSync(() => setCue(data.cue))
     }
     addEventListener('message', listen)
-    tell({ type: 'sceneforge-ready' })
+    tell({ type: 'sceneforge-ready', tellsDrawn: true })
     return () => removeEventListener('message', listen)
   }, [])
 
   useEffect(() => {
-    if (shown && !LQ_EXPORT) player.current?.play()
+    if (!shown) return
+    if (!LQ_EXPORT) player.current?.play()
+    tell({ type: 'lumaquill-drawn' })
   }, [shown])
 
   if (!ready || !cue) return null

@@ -17,6 +17,8 @@ import { isHarmlessReport } from './pickSession'
 export const CONTROLS_STRIP = 96
 /** A page says when it listens; by then it still has its fonts and its first frame before it. */
 const DRAWN_MS = 300
+/** A frame or two until what a page has drawn is in sight. */
+const PAINTED_MS = 40
 
 export type LiveEffect = {
   pack: string
@@ -87,6 +89,12 @@ export function EffectOverlay(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest reads what is newest
   useLayoutEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
+    const drawn = (from: string) => {
+      const { load, pack, onDrawn } = newest.current
+      if (from !== load) return
+      setShown({ pack, load })
+      onDrawn?.()
+    }
     const onMessage = ({ source, data }: MessageEvent) => {
       const from = [...frames.current].find(([, frame]) => source && source === frame.contentWindow)?.[0]
       if (!from || !isRecord(data)) return
@@ -95,12 +103,11 @@ export function EffectOverlay(
         post({ type: 'sceneforge-cue', cue: now.cue })
         if (clock) postTime(clock.time)
         clearTimeout(timer)
-        timer = setTimeout(() => {
-          const { load, pack, onDrawn } = newest.current
-          if (from !== load) return
-          setShown({ pack, load })
-          onDrawn?.()
-        }, DRAWN_MS)
+        // Pages that were built earlier don't tell when their fonts are there.
+        if (data.tellsDrawn !== true) timer = setTimeout(() => drawn(from), DRAWN_MS)
+      } else if (data.type === 'lumaquill-drawn') {
+        clearTimeout(timer)
+        timer = setTimeout(() => drawn(from), PAINTED_MS)
       } else if (data.type === 'sceneforge-error' && clock && from === now.load) {
         const message = String(data.message)
         if (message.startsWith('font: ')) setUnloaded(message.split(': ')[1]!.split('/').at(-1)!)
