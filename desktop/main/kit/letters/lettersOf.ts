@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { readJson } from '../../base/jsonFiles'
 import type { CutImage } from '../pictures/areas'
 import { cutFile } from '../pictures/composePicture'
+import { distance } from '../pictures/distances'
 import type {
   Curve,
   ElementCuts,
@@ -76,16 +77,17 @@ function isBent({ top, bottom, squeeze }: { top: Curve; bottom: Curve; squeeze: 
 
 const SAMPLES = 60_000
 
-/** The colour of the opaque pixels between two heights, or null without any. */
+/** The colour in the middle of the strokes between two heights, or null without any: their rim may have another. */
 function paintOf({ width, height, data }: CutImage, from: number, to: number): string | null {
   const step = Math.max(1, Math.floor(Math.sqrt((width * height) / SAMPLES)))
-  const channels: number[][] = [[], [], []]
-  for (let y = Math.floor(from * height); y < to * height; y += step) {
-    for (let x = 0; x < width; x += step) {
-      const pixel = (y * width + x) * 4
-      if (data[pixel + 3]! <= 240) continue
-      for (const [channel, values] of channels.entries()) values.push(data[pixel + channel]!)
-    }
-  }
+  const off = new Uint8Array(width * height)
+  for (let at = 0; at < off.length; at++) if (data[at * 4 + 3]! <= 240) off[at] = 1
+  const depths = distance(off, width, height)
+  const found: number[] = []
+  for (let y = Math.floor(from * height); y < to * height; y += step)
+    for (let x = 0; x < width; x += step) if (!off[y * width + x]) found.push(y * width + x)
+  found.sort((a, b) => depths[b]! - depths[a]!)
+  const inner = found.slice(0, Math.ceil(found.length / 4))
+  const channels = [0, 1, 2].map(channel => inner.map(at => data[at * 4 + channel]!))
   return channels[0]!.length > 0 ? rgbHex(channels.map(median)).toLowerCase() : null
 }

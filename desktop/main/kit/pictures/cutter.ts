@@ -29,6 +29,8 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 
 /** Nothing in `cut` asks how far a front element lies away beyond this. */
 const FRONT_REACH = 26
+/** JPEG works in squares of 16 pixels. */
+const FRINGE = 16
 
 export function createCutter(
   picture: RgbaImage,
@@ -139,11 +141,17 @@ export function createCutter(
           const around = cropped(paints, area, window, 3)
           const isRim = (at: number) =>
             !full[at] && local[at]! > 0.95 && wide[at]! < reach + 4 && before[at]! <= 0.1
-          if (isFlat(around, isRim)) {
+          const flat = flatColor(around, isRim)
+          if (flat) {
             const source = where(local, (value, at) => value > 0.95 && before[at]! < 0.1)
-            pour(around, full, source, window.w, window.h)
+            // What JPEG left around it is hardly seen, until the thing itself is gone.
+            const gone = where(
+              full,
+              (on, at) => on > 0 || (source[at]! > 0 && wide[at]! <= FRINGE && isLike(around, at, flat)),
+            )
+            pour(around, gone, source, window.w, window.h)
             eachCommon(area, window, (at, inWindow) => {
-              if (full[inWindow]) paints.set(around.subarray(inWindow * 3, inWindow * 3 + 3), at * 3)
+              if (gone[inWindow]) paints.set(around.subarray(inWindow * 3, inWindow * 3 + 3), at * 3)
             })
             continue
           }
@@ -212,8 +220,11 @@ export function createCutter(
   return { cut, hidden }
 }
 
-/** Whether more than a few pixels pass and have nearly one colour. */
-function isFlat(colors: Float32Array, passes: (at: number) => boolean): boolean {
+const isLike = (colors: Float32Array, at: number, [r, g, b]: Rgb) =>
+  apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b) < NEAR
+
+/** The colour of the pixels that pass, if these are more than a few and have nearly one. */
+function flatColor(colors: Float32Array, passes: (at: number) => boolean): Rgb | null {
   const found: number[] = []
   const sum = [0, 0, 0]
   for (let at = 0; at < colors.length / 3; at++) {
@@ -221,11 +232,11 @@ function isFlat(colors: Float32Array, passes: (at: number) => boolean): boolean 
     found.push(at)
     for (let channel = 0; channel < 3; channel++) sum[channel]! += colors[at * 3 + channel]!
   }
-  if (found.length <= 8) return false
+  if (found.length <= 8) return null
   const [r, g, b] = sum.map(value => value / found.length) as Rgb
   let off = 0
   for (const at of found) off += apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b)
-  return off / found.length < NEAR
+  return off / found.length < NEAR ? [r, g, b] : null
 }
 
 function trimmed(

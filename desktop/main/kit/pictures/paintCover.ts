@@ -1,6 +1,6 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import { above, clamp, inRect } from './areas'
+import { above, clamp, inRect, where } from './areas'
 import { pieces } from './components'
 import { distance } from './distances'
 import { apart, FAR, median, NEAR, ramp } from './paint'
@@ -42,8 +42,9 @@ export function paintCover(picture: RgbaImage, asked: Asked): Cover {
   const paint = isPainted ? paintOf(picture, asked, far) : null
   const alpha = isPainted ? painted(picture, asked, far, paint) : unreached(asked, far)
   if (paint) dropHaze(picture, asked, alpha, paint)
+  const isFilled = paint !== null && element.words && fillRims(picture, asked, alpha)
   dropStrangers(alpha, asked, element.words ? 0.004 : 0.002, area)
-  return { alpha, paint }
+  return { alpha, paint: isFilled ? null : paint }
 }
 
 function farFromBack({ width, data }: RgbaImage, { area, back }: Asked): Float32Array {
@@ -190,6 +191,44 @@ function dropHaze({ width, data }: RgbaImage, { rect, area }: Asked, alpha: Floa
   const reach = Math.max(2, 0.015 * Math.min(rect.w, rect.h))
   const beside = distance(core, area.w, area.h)
   for (let at = 0; at < alpha.length; at++) if (beside[at]! > reach) alpha[at] = 0
+}
+
+/**
+ * Subtitles are often white with a dark rim. Where the picture behind them is bright, only the rim stands out; but all
+ * that it encloses has one colour, and not that of the picture. Answers whether the letters are so.
+ */
+function fillRims({ width, data }: RgbaImage, { area, back }: Asked, alpha: Float32Array): boolean {
+  const { w, h } = area
+  const open = pieces(
+    where(alpha, value => value < 0.5),
+    w,
+    h,
+  )
+  const isOutside = new Set<number>()
+  for (let x = 0; x < w; x++) isOutside.add(open.label[x]!).add(open.label[(h - 1) * w + x]!)
+  for (let y = 0; y < h; y++) isOutside.add(open.label[y * w]!).add(open.label[y * w + w - 1]!)
+  const enclosed: number[] = []
+  for (let at = 0; at < alpha.length; at++)
+    if (open.label[at] !== 0 && !isOutside.has(open.label[at]!)) enclosed.push(at)
+  const covered = alpha.reduce((count, value) => count + Number(value >= 0.5), 0)
+  if (enclosed.length < 0.15 * covered) return false
+
+  const pixelOf = (at: number) => ((area.y + Math.floor(at / w)) * width + area.x + (at % w)) * 4
+  const [R, G, B] = [0, 1, 2].map(channel => median(enclosed.map(at => data[pixelOf(at) + channel]!))) as Rgb
+  const off = (at: number) =>
+    apart(data[pixelOf(at)]!, data[pixelOf(at) + 1]!, data[pixelOf(at) + 2]!, R, G, B)
+  const alike = enclosed.filter(at => off(at) < NEAR)
+  const behindThem = alike.filter(
+    at => apart(back[at * 3]!, back[at * 3 + 1]!, back[at * 3 + 2]!, R, G, B) < NEAR,
+  )
+  if (alike.length < 0.5 * enclosed.length || behindThem.length > 0.3 * alike.length) return false
+
+  const fill = new Uint8Array(alpha.length)
+  for (const at of alike) fill[at] = 1
+  const beside = distance(fill, w, h)
+  // Between fill and rim the two mix.
+  for (const at of enclosed) if (beside[at]! <= 2) alpha[at] = 1
+  return true
 }
 
 /** Clears specks, and pieces that lie mostly off the element's own shape: they belong to somebody else. */
