@@ -61,7 +61,12 @@ export async function fit({
   const sinceMs = performance.now()
   let job = cueOf(dir, video, cue)
   const compared = frames.length > 0 ? frames : await pickFrames(video, job.first, job.last)
-  const compare = () => compareCue(job, compared, out, 'none')
+  const stillsDir = join(out, 'stills')
+  let drawings = 0
+  const compare = async () => {
+    const stills = await drawCue(job, compared, join(stillsDir, String(drawings++)))
+    return { stills, ...(await compareFrames(video, stills, out, job.colors, { show: 'none' })) }
+  }
   const start = await compare()
   let best = start
   const wild = new Set(start.misses.filter(frame => start.worst.get(frame)! > WILD))
@@ -99,8 +104,11 @@ export async function fit({
     best = now
   }
 
-  const shown = best.misses.length > 0 ? best.misses.slice(0, MOST_PICTURES) : everyFourth(compared)
-  const { files } = await compareCue(job, shown, out, null)
+  const shown =
+    best.misses.length > 0 ? best.misses.slice(0, MOST_PICTURES) : everyFourth([...best.stills.keys()])
+  const stills = new Map([...best.stills].filter(([frame]) => shown.includes(frame)))
+  const { files } = await compareFrames(video, stills, out, job.colors)
+  await rm(stillsDir, { recursive: true })
   report.push(...changeLines(changes, start, best), ...missLines(best, wild), best.lines.at(-1)!)
   return { text: report.join('\n'), files }
 }
@@ -131,23 +139,18 @@ function cueOf(dir: string, video: string, id: string): FitJob {
   }
 }
 
-async function compareCue(
-  { dir, video, index, first, last, colors }: FitJob,
+/** Pictures of the effect by their frame in the video. */
+async function drawCue(
+  { dir, index, first, last }: FitJob,
   frames: readonly number[],
   target: string,
-  show: 'none' | null,
-): Promise<FrameComparison> {
+): Promise<Map<number, string>> {
   const inside = frames.filter(frame => frame >= first && frame <= last)
   if (inside.length === 0) throw new Error(NO_FRAMES)
   await mkdir(target, { recursive: true })
   const inCue = inside.map(frame => frame - first)
   const stills = await renderStills(dir, index, inCue, target)
-  try {
-    const byFrame = new Map([...stills].map(([frame, file]) => [frame + first, file]))
-    return await compareFrames(video, byFrame, target, colors, { show })
-  } finally {
-    await Promise.all([...stills.values()].map(file => rm(file, { force: true })))
-  }
+  return new Map([...stills].map(([frame, file]) => [frame + first, file]))
 }
 
 /** By their number in the cue. */
