@@ -15,11 +15,16 @@ export type BenchRows = (() => Promise<BenchRow> | BenchRow)[]
 
 export const FRAME_MS = 1000 / 60
 
-/** Runs in the page: the milliseconds from what the member does to the page laid out anew. */
-export const redraw = `async work => {
+/**
+ * An expression for the page: the milliseconds from what the member does to the page laid out anew. `work` is a
+ * function's body that may count on `count`, another number each time.
+ */
+export const redrawMs = (work: string) => `(async () => {
+  window.benchCount = (window.benchCount ?? 0) + 1
+  const count = window.benchCount
   const startedMs = performance.now()
-  work()
+  ${work}
   await Promise.resolve()
   document.body.offsetHeight
   return performance.now() - startedMs
-}`
+})()`

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startDevserver } from '../../devserver/start'
 import { srtTime } from '../../shared/subtitles'
-import { type BenchRows, FRAME_MS, redraw } from '../benchRow'
+import { type BenchRows, FRAME_MS, redrawMs } from '../benchRow'
 import { freshHome, startApp } from '../drive'
 import { drawPlainVideo } from '../sampleVideo'
 import { signedInEnvironment } from '../signedIn'
@@ -17,9 +17,9 @@ export const rows: BenchRows = [
   {
     name: 'change the style of all captions',
     before: press('regular-style'),
-    work: press("regular-option-plain-' + ['studio', 'street'][++count % 2] + '#caption"),
+    work: press("regular-option-plain-' + ['studio', 'street'][count % 2] + '#caption"),
   },
-  { name: 'show only some lines', work: press("filter-' + ['all', 'regular'][++count % 2] + '") },
+  { name: 'show only some lines', work: press("filter-' + ['all', 'regular'][count % 2] + '") },
 ].map(({ name, before, work }) => async () => {
   const home = freshHome()
   const server = await startDevserver({ port: 0, dataDir: join(home, 'server'), workMs: 0 })
@@ -41,12 +41,7 @@ export const rows: BenchRows = [
   return {
     name: `a talk of ${LINES} lines: ${name}`,
     unit: 'ms',
-    ours: () =>
-      page.evaluate<number, []>(`(() => {
-        window.benchCount ??= 0
-        let count = window.benchCount++
-        return (${redraw})(() => { ${work} })
-      })()`),
+    ours: () => page.evaluate<number, []>(redrawMs(work)),
     against: { name: 'one frame', measure: async () => FRAME_MS },
     rounds: 15,
     async close() {

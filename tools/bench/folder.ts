@@ -2,25 +2,29 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { startDevserver } from '../../devserver/start'
-import { type BenchRows, FRAME_MS, redraw } from '../benchRow'
+import { type BenchRows, FRAME_MS, redrawMs } from '../benchRow'
 import { freshHome, startApp } from '../drive'
 import { signedInEnvironment } from '../signedIn'
 
 const FILES = 4900
 
 export const rows: BenchRows = [
-  { name: 'select one', work: `() => items[++count % items.length].click()` },
+  {
+    name: 'select one',
+    work: `
+      const items = document.querySelectorAll('[data-ui-id="folder-explorer-item"]')
+      items[count % items.length].click()`,
+  },
   {
     name: 'type into the search',
-    work: `() => {
+    work: `
       const field = document.querySelector('[data-ui-id="folder-explorer-search"]')
-      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, 'note 1' + (++count % 9))
-      field.dispatchEvent(new Event('input', { bubbles: true }))
-    }`,
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, 'note 1' + (count % 9))
+      field.dispatchEvent(new Event('input', { bubbles: true }))`,
   },
   {
     name: 'change the view',
-    work: `() => document.querySelector('[data-ui-id="folder-explorer-view-' + ['icon', 'list'][++count % 2] + '"]').click()`,
+    work: `document.querySelector('[data-ui-id="folder-explorer-view-' + ['icon', 'list'][count % 2] + '"]').click()`,
   },
 ].map(({ name, work }) => async () => {
   const home = freshHome()
@@ -43,13 +47,7 @@ export const rows: BenchRows = [
   return {
     name: `a folder of ${FILES} files: ${name}`,
     unit: 'ms',
-    ours: () =>
-      page.evaluate<number, []>(`(() => {
-        window.benchCount ??= 0
-        let count = window.benchCount++
-        const items = [...document.querySelectorAll('[data-ui-id="folder-explorer-item"]')]
-        return (${redraw})(${work})
-      })()`),
+    ours: () => page.evaluate<number, []>(redrawMs(work)),
     against: { name: 'one frame', measure: async () => FRAME_MS },
     rounds: 15,
     async close() {
