@@ -123,7 +123,9 @@ export function EffectOverlay(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for each cue
   useLayoutEffect(() => {
-    if (clock) post({ type: 'sceneforge-cue', cue })
+    if (!clock) return
+    post({ type: 'sceneforge-cue', cue })
+    postTime(clock.time) // a clock that stands still would not tell it
   }, [clock, cue])
   // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing but the clock
   useEffect(() => clock?.onTime(postTime), [clock])

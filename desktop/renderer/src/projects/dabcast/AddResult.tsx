@@ -63,6 +63,9 @@ function useAnswer(project: Project) {
   return { result, choices, change }
 }
 
+/** The first effect among so many lines is loaded before its turn. */
+const LOOK_AHEAD = 8
+
 function Lines(props: {
   project: Project
   result: AddHubResult
@@ -79,20 +82,27 @@ function Lines(props: {
   const drawn = useMemo(() => drawnLines(result, choices, library), [result, choices, library])
   const { packs, failures, installed } = usePacks(drawn.usedPacks)
   const font = useSubtitleFont(id, result.language === 'zh' ? 'zh' : 'en')
-  const clock = useRef<FilmClock | null>(null)
+  const [clock, setClock] = useState<FilmClock | null>(null)
   const [current, setCurrent] = useState(-1)
+  const [next, setNext] = useState(0)
   const [filter, setFilter] = useState<Filter>('all')
   const regularSet = setOf(library, drawn.regular)
 
   const { lines } = result
   const onTime = useCallback(
-    (seconds: number) => setCurrent(lines.findIndex(({ start, end }) => start <= seconds && seconds < end)),
+    (seconds: number) => {
+      setCurrent(lines.findIndex(({ start, end }) => start <= seconds && seconds < end))
+      setNext(lines.findIndex(({ start }) => start > seconds))
+    },
     [lines],
   )
-  const play = useCallback(({ start }: ResultLine) => {
-    clock.current?.seek(start + 0.05)
-    void clock.current?.play()
-  }, [])
+  const play = useCallback(
+    ({ start }: ResultLine) => {
+      clock?.seek(start + 0.05)
+      void clock?.play()
+    },
+    [clock],
+  )
   const setStyle = useCallback(
     (line: string, style: string | null) =>
       onChange(before => ({ ...before, lines: { ...before.lines, [line]: style } })),
@@ -114,13 +124,13 @@ function Lines(props: {
                 size={size}
                 uiId="add-video"
                 onTime={onTime}
-                clockRef={given => {
-                  clock.current = given
-                }}
+                clockRef={setClock}
                 overlay={
-                  line && (
+                  clock && (
                     <LineOverVideo
+                      clock={clock}
                       line={line}
+                      coming={next < 0 ? [] : lines.slice(next, next + LOOK_AHEAD)}
                       drawn={drawn}
                       packs={packs}
                       failures={failures}

@@ -1,33 +1,77 @@
 // The line that is being spoken, over the video as it will be in the film.
+import { useRef } from 'react'
+import { cn } from '../../../../../kits/cn'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import type { PackCues } from '../../gallery/usePacks'
+import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'
 import { Caption } from '../result/Caption'
 import type { DrawnLines } from './drawnLines'
 
-export function LineOverVideo(props: {
-  line: ResultLine
+type Props = {
+  clock: FilmClock
+  line: ResultLine | undefined
+  /** Those after it. */
+  coming: readonly ResultLine[]
   drawn: DrawnLines
   packs: ReadonlyMap<string, PackCues>
   failures: ReadonlyMap<string, string>
   /** The fonts of plain captions. */
   css: string
-}) {
-  const { line, drawn, packs, failures, css } = props
+}
+
+export function LineOverVideo(props: Props) {
+  return (
+    <>
+      <Effects {...props} />
+      {props.line && <Plain {...props} line={props.line} />}
+    </>
+  )
+}
+
+/**
+ * The effect of the line, and unseen the one that comes next, so that it begins on its first frame. Two pages of a pack
+ * take turns: each loads once and then only gets other words.
+ */
+function Effects({ clock, line, coming, drawn, packs }: Props) {
+  const seats = useRef(new Map<string, string>())
+  const withCue = (one: ResultLine) => {
+    const effect = drawn.effectFor(one, packs)
+    return effect?.cue ? [{ ...effect, cue: effect.cue, line: one }] : []
+  }
+  const now = line ? withCue(line) : []
+  const next = coming.flatMap(withCue).slice(0, 1)
+  const seated = [...now, ...next].map(effect => {
+    const [first, second] = [0, 1].map(seat => `${effect.pack} ${seat}`) as [string, string]
+    const isTaken = (seat: string) => line && effect.line !== line && seats.current.get(seat) === line.id
+    const own = [first, second].find(seat => seats.current.get(seat) === effect.line.id)
+    const seat = own ?? (isTaken(first) ? second : first)
+    seats.current.set(seat, effect.line.id)
+    return { ...effect, seat }
+  })
+  // A frame that is moved among its neighbours loads its page again.
+  seated.sort((a, b) => (a.seat < b.seat ? -1 : 1))
+  return seated.map(({ seat, pack, version, cue, ratio, line: of }) => (
+    <div key={seat} className={cn('absolute inset-0', of !== line && 'opacity-0')}>
+      <EffectOverlay
+        uiId={of === line ? 'add-effect-overlay' : 'add-next-effect'}
+        pack={pack}
+        version={version}
+        cue={cue}
+        ratio={ratio}
+        clock={clock}
+        offset={of.start}
+      />
+    </div>
+  ))
+}
+
+/** What is to be seen of a line without an effect, or before its effect is here. */
+function Plain({ line, drawn, packs, failures, css }: Props & { line: ResultLine }) {
   const t = useStrings()
   const effect = drawn.effectFor(line, packs)
-  if (effect?.cue)
-    return (
-      <EffectOverlay
-        key={`${line.id} ${effect.id} ${effect.version}`}
-        uiId="add-effect-overlay"
-        pack={effect.pack}
-        version={effect.version}
-        cue={effect.cue}
-        ratio={effect.ratio}
-      />
-    )
+  if (effect?.cue) return null
   if (effect)
     return (
       <span
