@@ -6,7 +6,8 @@ import type { Markup } from './pageFiles'
 
 const MAKES_LAYERS =
   /preserve-3d|perspective|will-change|backface|sticky|3d\(|translateZ|rotate([XY]|: ?(x|y|-?[\d.]+ ))|<canvas/
-const HOLDS_OTHERS = /<(iframe|video|object|embed)/
+/** Pictures of their own, and what is blurred by what lies around it. */
+const OUT_OF_REACH = /<(iframe|video|object|embed)|backdrop-filter/
 const COARSE = /pixelated|crisp-edges/
 /** Such a layer is drawn once, and stretched for as long as it lives. */
 const KEEPS_PICTURE = /transform|translate|rotate|scale|perspective/
@@ -36,10 +37,10 @@ export function watchCanvases() {
 }
 
 export function layersOf({ elements, rules }: Markup): Layers {
-  const isCoarse = COARSE.test(elements) || COARSE.test(rules)
-  if (HOLDS_OTHERS.test(elements)) return { isRecordable: false, isResizable: false }
-  if (!MAKES_LAYERS.test(elements) && !MAKES_LAYERS.test(rules))
-    return { isRecordable: true, isResizable: !isCoarse }
+  const has = (style: RegExp) => style.test(elements) || style.test(rules)
+  const isCoarse = has(COARSE)
+  if (has(OUT_OF_REACH)) return { isRecordable: false, isResizable: false }
+  if (!has(MAKES_LAYERS)) return { isRecordable: true, isResizable: !isCoarse }
 
   const shown = [...document.body.querySelectorAll('*:not([layoutsubtree])')]
   const styles = shown.flatMap(element =>

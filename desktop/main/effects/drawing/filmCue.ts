@@ -18,6 +18,9 @@ class OtherFilm extends Error {
   }
 }
 
+/** A page drew itself otherwise than it shows itself. What was wrong is known from then on. */
+class OtherLook extends OtherFilm {}
+
 export type FilmJob = {
   effect: Pick<Effect, 'id' | 'dir'>
   cue: Cue
@@ -60,10 +63,21 @@ export function createCueFilms(openStage: OpenStage) {
     }
 
     const opened = openOrKept()
-    const ready = opened.then(show)
-    ready.catch(() => {}) // told by the film
-    const film = (wanted: RawFilm) =>
-      pipeToFfmpeg(
+    async function film(wanted: RawFilm, { isTrusting }: { isTrusting: boolean }) {
+      const ready = opened.then(show)
+      ready.catch(() => {}) // told by the film
+      // The first film of a new build is compared with its page while it is encoded.
+      const checks: Promise<void>[] = []
+      let looksOther = false
+      let written = 0
+      function onCheck(holds: Promise<boolean>) {
+        const checked = holds.then(isEqual => {
+          looksOther ||= !isEqual
+        })
+        checked.catch(() => {}) // told before the last frame
+        checks.push(checked)
+      }
+      await pipeToFfmpeg(
         argsFor(wanted),
         async write => {
           const { stage, film } = await ready
@@ -74,19 +88,28 @@ export function createCueFilms(openStage: OpenStage) {
             { first: stage, openAnother: async () => (await show(await open())).stage },
             async (frame, onPage) => {
               throwIfCancelled(signal)
-              return onPage(page => page.drawInk(frame))
+              if (looksOther) throw new OtherLook(film)
+              return onPage(page => page.drawInk(frame, isTrusting ? onCheck : undefined))
             },
-            write,
+            async frame => {
+              if (++written === film.frames) await Promise.all(checks) // as long as all pages are there
+              if (looksOther) throw new OtherLook(film)
+              await write(frame)
+            },
             frame => onProgress((frame + 1) / film.frames),
           )
         },
         signal,
       )
+    }
+    const again = (error: unknown) => {
+      if (error instanceof OtherFilm) return film(error.film, { isTrusting: !(error instanceof OtherLook) })
+      throw error
+    }
     try {
-      await film({ ...expected, ...sizeFor(expected) }).catch(error => {
-        if (error instanceof OtherFilm) return film(error.film)
-        throw error
-      })
+      await film({ ...expected, ...sizeFor(expected) }, { isTrusting: true })
+        .catch(again)
+        .catch(again)
     } catch (error) {
       await opened.then(shut, () => {})
       throw error

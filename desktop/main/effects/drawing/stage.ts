@@ -38,6 +38,9 @@ export type StageFont = {
   text: string
 }
 
+/** Hears whether a frame that was drawn already looks as its page. */
+export type OnCheck = (holds: Promise<boolean>) => void
+
 export type Stage = Awaited<ReturnType<OpenStage>>
 export type OpenStage = ReturnType<typeof createStage>
 
@@ -96,12 +99,15 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       return 'lost'
     }
 
-    async function drawnInk(frame: number, before: Promise<Ink> | null): Promise<Ink> {
+    async function drawnInk(frame: number, before: Promise<Ink> | null, onCheck?: OnCheck): Promise<Ink> {
       const drawn = await record(frame)
       if (drawn === 'same' && before) return before
       if (drawn === 'shown') return shownInk()
-      if (typeof drawn === 'object' && (await proof.holds(drawn.features, () => compare(frame))))
-        return drawn.ink
+      if (typeof drawn === 'object') {
+        const holds = proof.holds(drawn.features, () => compare(frame))
+        onCheck?.(holds)
+        if (onCheck || (await holds)) return drawn.ink
+      }
       await show(frame)
       return shownInk()
     }
@@ -164,9 +170,12 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         return png
       },
 
-      /** For many frames in a row. Those that look alike are one and the same. */
-      drawInk(frame: number): Promise<Ink> {
-        lastInk = drawnInk(frame, lastInk)
+      /**
+       * For many frames in a row. Those that look alike are one and the same. A frame does not wait for a check that
+       * somebody hears of: when one does not hold, all frames have to be drawn anew.
+       */
+      drawInk(frame: number, onCheck?: OnCheck): Promise<Ink> {
+        lastInk = drawnInk(frame, lastInk, onCheck)
         return lastInk
       },
 
