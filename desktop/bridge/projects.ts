@@ -57,18 +57,19 @@ export type RenameAnswer = 'ok' | 'taken' | 'failed'
 export type MoveRootAnswer =
   { ok: true; path: string } | { ok: false; reason: 'cancelled' | 'nested' | 'failed'; path: string }
 
+export type ImportAnswer = {
+  added: { id: string }[]
+  /** Names of the files that became no project. */
+  skipped: string[]
+  /** Nothing is wrong with those files: the projects folder takes nothing in. */
+  isFolderClosed?: true
+}
+
 export const projectCalls = {
   localProjects: call<() => LocalProjectFacts>(),
   pickVideos: call<(pictures?: boolean) => string[]>(),
   /** Dropped files go in as they are; the bridge names their paths. */
-  importVideos:
-    call<
-      (
-        hub: Hub,
-        files: (string | File)[],
-        pictures?: boolean,
-      ) => { added: { id: string }[]; skipped: string[] }
-    >(),
+  importVideos: call<(hub: Hub, files: (string | File)[], pictures?: boolean) => ImportAnswer>(),
   videoFacts: call<(project: string) => VideoFacts | null>(),
   /** Null when the video is not on this computer. `fails`: the page has tried to play the file itself. */
   playableVideo: call<(project: string, fails: boolean) => PlayableVideo | null>(),

@@ -55,6 +55,19 @@ test('videos are found two folders deep, and folders of projects are left alone'
   ])
 })
 
+test('a projects folder that takes nothing in is not blamed on the video', async () => {
+  const { home, root, start } = testProjects()
+  const dir = outside(home, { 'fine.mp4': clip })
+  const projects = start()
+  rmSync(join(root, 'Plumcast'), { recursive: true, force: true })
+  writeFileSync(join(root, 'Plumcast'), 'a file in its place')
+  expect(await projects.importPaths('get', [dir], false)).toEqual({
+    added: [],
+    skipped: ['fine.mp4'],
+    isFolderClosed: true,
+  })
+})
+
 test('videos become projects at once, one broken file keeps nobody back', async () => {
   const { home, root, dataDir, server, start } = testProjects()
   const dir = outside(home, { 'it%20s 电影.mp4': clip, 'bad.mp4': 'no video', 'b/it%20s 电影.mp4': clip })

@@ -3,7 +3,7 @@ import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
-import type { Hub } from '../../bridge/projects'
+import type { Hub, ImportAnswer } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { clearParts, newPart } from '../base/hiddenParts'
 import { orReport, report, reportUnless } from '../base/report'
@@ -30,7 +30,6 @@ export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i
 
 type Source = { file: string; folder: string }
 type MediaFacts = { width: number; height: number; duration: number }
-export type ImportAnswer = { added: { id: string }[]; skipped: string[] }
 
 /** Videos or pictures among the paths. Those of a folder get its name as their group. */
 export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
@@ -237,19 +236,21 @@ export function createImport(deps: ImportDeps) {
     const inReadSlot = slots(READS)
     const reading = sourcesIn(paths, isPictures ? PICTURE_FILE : VIDEO).map(source => ({
       source,
-      // The error waits for its turn.
-      read: inReadSlot(() => readFile(source, isPictures)).catch((error: unknown) => () => {
-        throw error
-      }),
+      read: inReadSlot(() => readFile(source, isPictures)).catch(
+        orReport<Awaited<ReturnType<typeof readFile>> | null>('Reading a file to import', null),
+      ),
     }))
     for (const { source, read } of reading) {
+      const addTo = await read
       try {
-        const addTo = await read
-        answer.added.push({ id: addTo(hub) })
-        onChange()
+        if (addTo) {
+          answer.added.push({ id: addTo(hub) })
+          onChange()
+        } else answer.skipped.push(basename(source.file))
       } catch (error) {
         report('Importing a file', error)
         answer.skipped.push(basename(source.file))
+        answer.isFolderClosed = true
       }
     }
     const folders = paths.filter(isProjectFolder)

@@ -106,7 +106,11 @@ export function GalleryEditor(
     }
   }
   async function save(cue: Cue) {
-    if (!(await bridge().gallerySave(effectId, cue))) throw new Error(gallery.saveFailed)
+    // The error's own text names a file of ours, which helps no member.
+    const isSaved = await bridge()
+      .gallerySave(effectId, cue)
+      .catch(() => false)
+    if (!isSaved) throw new Error(gallery.saveFailed)
     await onSaved()
     // Directly as well: the member may have gone to another effect.
     drafts.set(effectId, withoutSaved(drafts.get(effectId) ?? {}, cue))

@@ -5,7 +5,7 @@ import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import type { HubTab } from '../state/appState'
 import { useStrings } from '../words/useStrings'
-import { importFor, kindOf } from './list/drops'
+import { importFor, kindOf, skippedText } from './list/drops'
 
 /** These take drops themselves. */
 const OWN = ['get-start', 'pic-start', 'add-start', 'chat-box', 'project-files']
@@ -64,9 +64,8 @@ export function DropAnywhere() {
     setOver(null)
     const files = [...event.dataTransfer.files]
     if (files.length === 0) return
-    const { skipped } = await importFor(tool, files)
-    const words = tool === 'pic' ? t.pic : t
-    if (skipped.length > 0) toast.error(words.skipped(skipped.join(', ')))
+    const skipped = skippedText(t, tool, await importFor(tool, files))
+    if (skipped) toast.error(skipped)
   }
 
   if (!kind) return null

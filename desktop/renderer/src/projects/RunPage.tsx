@@ -7,7 +7,7 @@ import { Button } from '../components/ui/button'
 import type { HubTab } from '../state/appState'
 import { bridge } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
-import { holdsFiles, importFor } from './list/drops'
+import { holdsFiles, importFor, skippedText } from './list/drops'
 
 const ICONS: Record<HubTab, LucideIcon> = { get: ScanSearch, pic: ImageUp, add: WandSparkles }
 
@@ -17,19 +17,19 @@ function StartPage({ tool }: { tool: HubTab }) {
   const t = useStrings()
   const [busy, setBusy] = useState(false)
   const [dropping, setDropping] = useState(false)
-  const [skipped, setSkipped] = useState<string[]>([])
+  const [skipped, setSkipped] = useState('')
   const pictures = tool === 'pic'
-  const words = pictures ? t.pic : t
   const Icon = ICONS[tool]
 
   async function bringIn(files: (string | File)[]) {
     if (files.length === 0) return
     setBusy(true)
     try {
-      const { added, skipped } = await importFor(tool, files)
+      const answer = await importFor(tool, files)
+      const text = skippedText(t, tool, answer)
       // The new project has taken this page's place.
-      if (added.length > 0 && skipped.length > 0) toast.error(words.skipped(skipped.join(', ')))
-      setSkipped(skipped)
+      if (answer.added.length > 0 && text) toast.error(text)
+      setSkipped(text)
     } finally {
       setBusy(false)
     }
@@ -86,9 +86,9 @@ function StartPage({ tool }: { tool: HubTab }) {
           {busy && <LoaderCircle className="animate-spin" />}
           {pictures ? t.pic.pick : t.pickVideo}
         </Button>
-        {skipped.length > 0 && (
+        {skipped && (
           <p data-ui-id="project-import-skipped" role="status" className="wrap-anywhere text-failure">
-            {words.skipped(skipped.join(', '))}
+            {skipped}
           </p>
         )}
       </div>

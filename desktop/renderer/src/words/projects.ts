@@ -5,6 +5,8 @@ export const en = {
   pickVideo: 'Choose a video',
   addRunning: 'Adding effects',
   skipped: (names: string) => say`Not a readable video: ${names}`,
+  folderClosed: (names: string) =>
+    say`Couldn't add: ${names}. Is the disk of the projects folder full or write-protected?`,
   notHere: 'Video not on this Mac',
   projectGone: (name: string) => say`“${name}” is no longer in the projects folder.`,
   statusFailed: "Didn't finish",
@@ -131,6 +133,7 @@ export const zh: typeof en = {
   pickVideo: '选择视频',
   addRunning: '添加特效',
   skipped: names => say`读不了的视频：${names}`,
+  folderClosed: names => say`没能加进来：${names}。看看项目文件夹所在的磁盘是不是满了，或者不能写入。`,
   notHere: '视频不在这台电脑上',
   projectGone: name => say`「${name}」已经不在项目文件夹里了。`,
   statusFailed: '没做完',
