@@ -79,8 +79,8 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   const extent = steady
     ? { from: steady.start, to: steady.end }
     : await extentOf(film, watched, [thing, ...parts], empty)
-  // On its way in or out it looks otherwise than at rest.
-  const from = Math.min(extent.from, Math.max(watched.from, extent.from - longestWay))
+  // On its way in or out it looks otherwise than at rest, and so does what sways.
+  const from = Math.min(extent.from, Math.max(watched.from, extent.from - 3 * longestWay))
   const to = Math.max(extent.to, Math.min(watched.to, extent.to + longestWay))
 
   // Fast films are followed in every second frame.

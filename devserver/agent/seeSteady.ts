@@ -107,13 +107,16 @@ export async function seeSteady(
 
   await look(ways.flatMap(({ after }) => after(settled)))
   const [first, last] = (await Promise.all(ways.map(lastThere))) as [number | null, number | null]
-  // What sways is away from its place again and again.
-  if (first === null || last === null || last / fps < asked.to - 0.6) return null
+  if (first === null || last === null) return null
   const beyond = [first - 1, first - 5, last + 1, last + 5]
   await look(beyond.filter(frame => frame >= 0 && frame <= lastFrame))
   const isCalm = [...known].every(
     ([frame, { shares }]) => frame < first || frame > last || Math.min(...shares) > 0.82,
   )
+  // What sways is away from its place again and again. What is typed comes to rest late, but then stays.
+  const comesBack = [...known.keys()].some(frame => (frame < first || frame > last) && isThere(frame))
+  const [isLate, isShort] = [first / fps > asked.from + 0.6, last / fps < asked.to - 0.6]
+  if (comesBack || isShort || (isLate && !isCalm)) return null
   return {
     start: first / fps,
     end: (last + 1) / fps,

@@ -253,6 +253,7 @@ const otherSizes = (from: Pose): Pose[] =>
 
 function wideStarts({ size }: Thing, from: Pose): Pose[] {
   const starts = otherSizes(from)
+  for (const turn of [0.08, -0.08, 0.17, -0.17]) starts.push({ ...from, turn: from.turn + turn })
   for (const away of [0.1, 0.25, 0.45]) {
     for (const [x, y] of [
       [1, 0],
