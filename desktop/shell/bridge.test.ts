@@ -51,7 +51,7 @@ test('the page finds every method before its first script, with defaults and err
   })
   expect(calls.map(call => call.args)).toEqual([
     [false],
-    ['p', 'en', null, []],
+    ['p', 'en', null, [], null],
     ['p', 0, 1, 'en', null],
     ['GET', '/api/me'],
   ])
