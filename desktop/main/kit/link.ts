@@ -61,11 +61,15 @@ export const bundlePage = (page: PageSource): Promise<string> =>
   createEffectBuild(linked().settings.appDir).bundlePage(page)
 
 /**
- * The code that runs a function in a page; it may use nothing from outside of itself. Some of the tools that run
+ * The code that runs a function in a page; it may use nothing from outside of itself but the helpers, for which the same
+ * holds. Some of the tools that run
  * TypeScript mark functions with their names by a helper that a page lacks.
  */
-export const callOf = <Ask>(work: (ask: Ask) => unknown, ask: Ask): string =>
-  `(__name => (${work})(${JSON.stringify(ask)}))(work => work)`
+export const callOf = <Ask, Helpers extends ((...args: never[]) => unknown)[]>(
+  work: (ask: Ask, ...helpers: Helpers) => unknown,
+  ask: Ask,
+  ...helpers: Helpers
+): string => `(__name => (${work})(${[JSON.stringify(ask), ...helpers].join(', ')}))(work => work)`
 
 /** A module of the effect framework, for the imports of such a page. */
 export const filmModule = (name: string) => unpacked(join(linked().settings.appDir, 'film', name))

@@ -1,6 +1,7 @@
 import { callOf, openPage, type PageHandle } from '../link'
 import type { FontToTry } from '../pictures/elementFolder'
 import { type FaceAsk, type FaceFit, fitFaces } from './fitFaces'
+import { layLetters } from './layLetters'
 import { cutsOf } from './letterCuts'
 import { type LetterLine, type LetterTarget, linesOf, TALL, WIDE } from './letterLines'
 
@@ -64,7 +65,7 @@ async function runPage(targets: { id: string; lines: LetterLine[] }[], fonts: Fo
     const late = new Promise<null>(resolve => {
       timer = setTimeout(() => resolve(null), PAGE_MS)
     })
-    const answer = page.evaluate(callOf(fitFaces, ask)) as ReturnType<typeof fitFaces>
+    const answer = page.evaluate(callOf(fitFaces, ask, layLetters)) as ReturnType<typeof fitFaces>
     return await Promise.race([answer, late])
   } catch {
     return null

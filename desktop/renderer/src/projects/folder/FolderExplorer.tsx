@@ -20,7 +20,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
-  useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -85,14 +85,15 @@ export function FolderExplorer(props: FolderExplorerProps) {
   const [menu, setMenu] = useState<{ at: Point; entry: FolderEntry } | null>(null)
   const [isDraggedOver, setDraggedOver] = useState(false)
   // What the keys select takes the focus, so that it is seen, read out, and kept when the folder changes. So it does
-  // at first, and when the file that was opened in this place has closed.
+  // at first, and when the file that was opened in this place has closed. Before anybody sees it: a key pressed at once
+  // would be lost.
   const takesFocus = useRef(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the class hides it meanwhile
-  useEffect(() => {
+  useLayoutEffect(() => {
     takesFocus.current = true
   }, [className])
   const { selected, picked } = selection
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!takesFocus.current) return
     takesFocus.current = false
     const item = selected && region.current!.querySelector<HTMLElement>(itemAt(selected))
