@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { type AppState, getState, setState } from '../state/appState'
 import { control, pressKey, show } from '../state/testPage'
 import { useShortcuts } from './useShortcuts'
@@ -38,4 +38,24 @@ test.each<{ key: string; held?: KeyboardEventInit; dialogOpen?: boolean; changes
   const event = await pressKey(control('field'), key, held)
   expect(getState()).toMatchObject({ ...before, ...changes })
   expect(event.defaultPrevented).toBe(changes !== undefined)
+})
+
+function Screen({ name }: { name: string }) {
+  useShortcuts()
+  return (
+    <div key={name} data-shift="page">
+      <input data-ui-id={name} />
+    </div>
+  )
+}
+
+test('Tab leads into the new screen when the old one took the keyboard with it', async () => {
+  const render = await show(<Screen name="old" />)
+  control('old').focus()
+  await render(<Screen name="new" />)
+  expect(document.activeElement).toBe(document.body)
+  const focused = vi.fn()
+  addEventListener('focusin', ({ target }) => focused(target), { once: true })
+  await pressKey(document.body, 'Tab')
+  expect(focused).toHaveBeenCalledWith(control('new').parentElement)
 })

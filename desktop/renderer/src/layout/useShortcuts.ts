@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { keyboardPlace } from '../components/ui/keyboardPlace'
 import { modKey } from '../lib/platform'
 import { getState, openSettings, type Place, setState } from '../state/appState'
 import { showSidebar } from './showSidebar'
@@ -31,11 +32,28 @@ function onKeyDown(event: KeyboardEvent) {
   if (act(event.key.toLowerCase())) event.preventDefault()
 }
 
+const SCREENS = '[data-shift=page], [data-ui-id=project-editor]'
+
+/** When a screen took what had the keyboard with it, Tab goes to the new one and not to the start of the window. */
+function onTab(event: KeyboardEvent) {
+  if (event.key !== 'Tab' || event.shiftKey || document.activeElement !== document.body) return
+  const gone = keyboardPlace()
+  const page = document.querySelector<HTMLElement>('[data-shift=page]')
+  if (!page || !gone || gone.isConnected || !gone.closest(SCREENS)) return
+  page.tabIndex = -1
+  page.focus({ preventScroll: true })
+  page.removeAttribute('tabindex') // a click beside everything must leave the keys to the player
+}
+
 /** The keyboard shortcuts of the window, for as long as the caller is mounted. */
 export function useShortcuts() {
   useEffect(() => {
     addEventListener('keydown', onKeyDown)
-    return () => removeEventListener('keydown', onKeyDown)
+    addEventListener('keydown', onTab)
+    return () => {
+      removeEventListener('keydown', onKeyDown)
+      removeEventListener('keydown', onTab)
+    }
   }, [])
 
   // A click into an effect's player puts the focus into its frame, where no key reaches the page. It comes back
