@@ -13,7 +13,7 @@ import { createFilm, type FilmFacts } from './film'
 import { findFolder, jsonIn } from './findFolder'
 import { matchVideo } from './matchVideo'
 import { RunFailure, type Script } from './runs'
-import { type StudiedFont, seeLetters } from './seeLetters'
+import { type StudiedFont, seeLetters, settledIn } from './seeLetters'
 import { seeSticker } from './seeSticker'
 import { changed, wishedChanges } from './wishes'
 
@@ -25,8 +25,6 @@ type Asked = {
 }
 
 const hubFolders = { get: 'Plumcast', add: 'Dabcast' }
-/** An effect is studied where it is first seen. */
-const mostStudied = 1
 
 export function makeEffect({ project, style, found, body }: Asked): Script {
   return async hand => {
@@ -64,7 +62,8 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
     }
     /** The measuring kit knows all fonts of this computer, where the computer can read. */
     async function studiedFonts(): Promise<StudiedFont[]> {
-      const spans = seen!.appearances.slice(0, mostStudied).map(({ from, to }) => ({ from, to }))
+      const atRest = settledIn(seen!.appearances[0]!)
+      const spans = [{ from: Math.max(0, atRest - 0.1), to: atRest + 0.1 }]
       const ask = { effect: effect.folder, project: folder, title, spans, names }
       const { ok, json } = await hand.tryTool('study', ask)
       if (!ok || !isRecord(json.files)) return [] // a make goes on without it
