@@ -6,6 +6,7 @@ import { unique } from './findSegments'
 import { knownPicture, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
 import { readLines } from './readText'
+import { rimOf } from './rimOf'
 
 export type PictureElement = {
   id: string
@@ -164,9 +165,7 @@ function shapesOn({ rgb, widthPx, heightPx }: Raster): (Found & { text: null })[
       }
     }
     if (shape.length < count * 0.004) continue
-    const outline = hullOf(shape.map(pixel => [pixel % widthPx, Math.floor(pixel / widthPx)])).map(
-      ([x, y]) => [(x + 0.5) / widthPx, (y + 0.5) / heightPx] as const,
-    )
+    const outline = rimOf(shape, widthPx).map(([x, y]) => [x / widthPx, y / heightPx] as const)
     const box = boxOf(outline)
     found.push({ text: null, box, outline, ink: middleColour(shape.map(colourAt)), lineHeight: box.height })
   }
@@ -180,7 +179,7 @@ function middleColour(colours: Rgb[]): Rgb {
 }
 
 /** The smallest polygon without dents around the points. */
-export function hullOf(points: Point[]): Point[] {
+function hullOf(points: Point[]): Point[] {
   const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1])
   const turn = (a: Point, b: Point, c: Point) => (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0])
   const half = (list: Point[]) => {
