@@ -103,7 +103,8 @@ test('a photo is cut along its sides, and a panel goes on under what hides its c
   const photo = `<rect x="40" y="50" width="160" height="120" fill="${grey(0, 0)}"/><rect x="52" y="62" width="136" height="96" fill="#247"/>`
   const panel =
     '<rect x="230" y="160" width="180" height="130" rx="24" fill="#163"/><circle cx="400" cy="280" r="45" fill="#e52"/>'
-  await draw(wall.join('') + photo + panel).toFile(join(home, 'photo.png'))
+  const card = '<rect x="40" y="220" width="150" height="100" rx="20" fill="#123"/>'
+  await draw(wall.join('') + photo + panel + card).toFile(join(home, 'photo.png'))
   const { dir } = await read('photo')
   const bend = (cx: number, cy: number, from: number) =>
     [0, 1, 2, 3, 4].map((i): Outline[0] => {
@@ -120,6 +121,7 @@ test('a photo is cut along its sides, and a panel goes on under what hides its c
     element('E1', [42, 48, 157, 123]),
     element('E2', [230, 160, 180, 130], { outline: rounded }),
     element('E3', [355, 235, 90, 90], { outline: round(400, 280, 45) }),
+    element('E4', [40, 220, 150, 100]), // drawn with round corners
   ]
   await cutPicture({ dir, elements, alone: true })
   const { E1, E2 } = cutsIn(dir).cuts
@@ -127,6 +129,8 @@ test('a photo is cut along its sides, and a panel goes on under what hides its c
   const under = await readRgba(join(dir, 'cut-E2.png'))
   const pixel = ((278 - E2!.y) * under.width + 392 - E2!.x) * 4
   expect([...under.data.subarray(pixel, pixel + 4)]).toEqual([0x11, 0x66, 0x33, 255])
+  const card4 = await readRgba(join(dir, 'cut-E4.png'))
+  expect([card4.data[3], card4.data[(50 * card4.width + 75) * 4 + 3]]).toEqual([0, 255])
 })
 
 test('a covered word is shown to the server, and comes back whole', async () => {

@@ -2,10 +2,11 @@
 // single pixel cannot tell to whom it belongs, but the whole side can.
 
 import type { RgbaImage } from '../../../shell/shell'
+import type { Rgb } from '../video/colorAreas'
 import { clamp } from './areas'
 import type { Outline } from './elementFolder'
 import { simpler } from './outlines'
-import { apart } from './paint'
+import { apart, FAR, NEAR } from './paint'
 
 /** Stronger steps of colour count no more: a print within the border has some, too. */
 const CLEAR_STEP = 24
@@ -64,7 +65,37 @@ export function straightSides(
   }
   const found = sides.map((side, at) => crossing(sides[(at + 3) % 4]!, side))
   const isNear = found.every((point, at) => point && lengthOf([point, corners[at]!]) < 3 * reach)
-  return isNear ? (found as Outline) : null
+  return isNear && !hasRoundCorner(picture, found as Outline, isCovered) ? (found as Outline) : null
+}
+
+/** Whether a rim of one colour is missing in a corner: a panel with round corners may come with four points, too. */
+function hasRoundCorner(
+  { width, height, data }: RgbaImage,
+  corners: Outline,
+  isCovered: (x: number, y: number) => boolean,
+): boolean {
+  const colorAt = ([x, y]: Point): Rgb | null => {
+    const [column, row] = [Math.floor(x), Math.floor(y)]
+    if (column < 0 || row < 0 || column >= width || row >= height || isCovered(x, y)) return null
+    const at = (row * width + column) * 4
+    return [data[at]!, data[at + 1]!, data[at + 2]!]
+  }
+  return corners.some((corner, at) => {
+    const [one, other] = [corners[(at + 1) % 4]!, corners[(at + 3) % 4]!]
+    const into = (alongOne: number, alongOther: number): Point => {
+      const [a, b] = [alongOne / lengthOf([corner, one]), alongOther / lengthOf([corner, other])]
+      return [0, 1].map(
+        axis => corner[axis]! + (one[axis]! - corner[axis]!) * a + (other[axis]! - corner[axis]!) * b,
+      ) as Point
+    }
+    const tip = colorAt(into(3, 3))
+    const rims = [
+      colorAt(into(0.3 * lengthOf([corner, one]), 3)),
+      colorAt(into(3, 0.3 * lengthOf([corner, other]))),
+    ]
+    if (!tip || !rims[0] || !rims[1] || apart(...rims[0], ...rims[1]) > NEAR) return false
+    return apart(...tip, ...rims[0]) > FAR
+  })
 }
 
 /** The side where the picture steps from one colour to another all along it. */
