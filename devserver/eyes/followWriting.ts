@@ -41,7 +41,7 @@ export async function followWriting(
     return places.filter(place => !known.some(box => overlap(box, place) > 0.3))
   }
 
-  async function look(index: number, band: Band): Promise<void> {
+  async function look(index: number, band: Band, isRest = false): Promise<void> {
     looked.add(index)
     signal?.throwIfAborted()
     // The networks hold this thread for a tenth of a second each: others get their turn in between.
@@ -55,15 +55,17 @@ export async function followWriting(
       const read = await readLine(picture, corners)
       if (!isText(read)) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
+      if (wanders(track)) continue
       const rest = restOf(track)
       // Words and place are those of the moment when it rests.
-      if (rest !== null && isElsewhere(track, index, rest) && !looked.has(rest)) {
+      if (!isRest && rest !== null && isElsewhere(track, index, rest)) {
         const there = boxAt({ box, track }, rest, strokes)
-        await look(rest, roomyBand(there.y, there.y + there.height))
-      } else {
-        const { score: _, ...look } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
-        found.push({ first: track.first, last: track.last, box, ...look, track })
+        const before = found.length
+        await look(rest, roomyBand(there.y, there.y + there.height), true)
+        if (found.length > before) continue
       }
+      const { text, ink, plate } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
+      found.push({ first: track.first, last: track.last, box, text, ink, ...(plate && { plate }), track })
     }
   }
 
@@ -141,6 +143,18 @@ function boxAt({ box, track }: Pick<Seen, 'box' | 'track'>, index: number, [stil
   const place = track.places.get(index)
   if (!place) return { x: -1, y: -1, width: 0, height: 0 }
   return { ...box, x: box.x + place.right / still!.widthPx, y: box.y + place.down / still!.heightPx }
+}
+
+/** Titles rest, or go one way; what is printed on a thing goes wherever it is carried. */
+function wanders({ places }: Track): boolean {
+  const all = [...places].sort(([a], [b]) => a - b).map(([, place]) => place)
+  const rests = all.some(({ right, down }, index) => {
+    const before = all[index - 1]
+    return before && Math.hypot(right - before.right, down - before.down) < 2
+  })
+  const reach = (values: number[]) => Math.max(...values) - Math.min(...values)
+  const isSlanting = reach(all.map(({ right }) => right)) > 8 && reach(all.map(({ down }) => down)) > 8
+  return all.length > 3 && !rests && isSlanting
 }
 
 /** The middle of the longest time in which it stands still. */
