@@ -295,13 +295,21 @@ function bend({ line, area, flat, up, way }: Typing, pixels: ImageData, left: nu
   const [b0, b1, b2] = line.bottom
   const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = back
   const { width, height, data } = flat
+  const [upper, lower] = colors
+  const { data: drawn } = pixels
   for (let y = area[1]; y < area[3]; y++) {
     for (let x = area[0]; x < area[2]; x++) {
       let sum = 0
       let depth = 0
       for (let sample = 0; sample < 4; sample++) {
-        const px = x + (sample & 1 ? 0.75 : 0.25)
-        const py = y + (sample & 2 ? 0.75 : 0.25)
+        // Two opposite corners tell of most pixels that they are all letter or none.
+        if (sample === 2 && (sum < 0.01 || sum > 509.9)) {
+          sum *= 2
+          depth *= 2
+          break
+        }
+        const px = x + (sample === 0 || sample === 2 ? 0.25 : 0.75)
+        const py = y + (sample === 0 || sample === 3 ? 0.25 : 0.75)
         const w = m6 * px + m7 * py + m8 || 1e-9
         const s = ((m0 * px + m1 * py + m2) / w - stripX) / stripWidth
         const ratio = (s - begin) / share
@@ -312,10 +320,12 @@ function bend({ line, area, flat, up, way }: Typing, pixels: ImageData, left: nu
         depth += d / 4
         const fx = MARGIN + (ratio / (1 + squeeze - squeeze * ratio)) * ink.ink - 0.5
         const fy = inkTop + (d * tall) / scale - 0.5
-        const [ix, iy] = [Math.floor(fx), Math.floor(fy)]
+        const ix = Math.floor(fx)
+        const iy = Math.floor(fy)
         if (!(ix >= 0 && iy >= 0 && ix < width - 1 && iy < height - 1)) continue
         const at = (iy * width + ix) * 4 + 3
-        const [rx, ry] = [fx - ix, fy - iy]
+        const rx = fx - ix
+        const ry = fy - iy
         sum +=
           (data[at] * (1 - rx) + data[at + 4] * rx) * (1 - ry) +
           (data[at + width * 4] * (1 - rx) + data[at + width * 4 + 4] * rx) * ry
@@ -323,11 +333,9 @@ function bend({ line, area, flat, up, way }: Typing, pixels: ImageData, left: nu
       if (sum < 1) continue
       const to = ((y - top) * pixels.width + x - left) * 4
       const t = Math.min(1, Math.max(0, depth))
-      for (let channel = 0; channel < 3; channel++) {
-        const [upper, lower] = [colors[0][channel], colors[1][channel]]
-        pixels.data[to + channel] = Math.round(upper + (lower - upper) * t)
-      }
-      pixels.data[to + 3] = Math.max(pixels.data[to + 3], Math.round(sum / 4))
+      for (let channel = 0; channel < 3; channel++)
+        drawn[to + channel] = Math.round(upper[channel] + (lower[channel] - upper[channel]) * t)
+      drawn[to + 3] = Math.max(drawn[to + 3], Math.round(sum / 4))
     }
   }
 }
