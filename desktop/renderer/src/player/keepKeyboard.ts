@@ -14,20 +14,23 @@ export function keepKeyboard(box: HTMLElement, onTaken: () => void): () => void 
   const onFocusOut = (event: FocusEvent) => {
     left = event
   }
-  function takeBack(field: EventTarget | null) {
-    const thief = document.activeElement
-    if (!(thief instanceof HTMLIFrameElement)) return
+  /** `thief` is told even if it has lost the keyboard again, be it to the member or to another frame. */
+  function takeBack(thief: Element | null, field: EventTarget | null) {
+    if (!(thief instanceof HTMLIFrameElement) || !box.isConnected) return
     if (box.contains(thief)) {
       onTaken()
-      thief.blur()
-      if (field instanceof HTMLElement) field.focus({ preventScroll: true })
+      if (document.activeElement === thief) {
+        thief.blur()
+        if (field instanceof HTMLElement) field.focus({ preventScroll: true })
+      }
     }
-    timer = setTimeout(takeBack, LOOK_AGAIN_MS, field)
+    clearTimeout(timer)
+    timer = setTimeout(() => takeBack(document.activeElement, field), LOOK_AGAIN_MS)
   }
   const onBlur = ({ timeStamp }: Event) => {
+    const thief = document.activeElement
     const field = left && timeStamp - left.timeStamp < SAME_MOMENT_MS ? left.target : null
-    clearTimeout(timer)
-    timer = setTimeout(takeBack, 0, field) // only then has the browser finished handing it over
+    setTimeout(() => takeBack(thief, field)) // only then has the browser finished handing it over
   }
   document.addEventListener('focusout', onFocusOut)
   addEventListener('blur', onBlur)
