@@ -382,10 +382,16 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       .slice(0, 5)
       .map(({ face, place }) => climb(text, face, enlarged(place), large, 14, true))
       .sort((a, b) => b.score - a.score)
-    const upright = closest[0]!
+    const upright = unspaced(text, closest[0]!, large)
     if (ask.known) return { line, fit: upright, patch: large }
     const leaning = climb(text, leaningFace(text, faces, small), upright.place, large, 14, true)
     return { line, fit: leaning.score > upright.score + 0.04 ? leaning : upright, patch: large }
+  }
+
+  /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
+  function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
+    const plain = climb(text, spaced.face, { ...spaced.place, spacing: 0, gap: 0 }, patch, 10, false)
+    return plain.score > spaced.score - 0.004 ? plain : spaced
   }
 
   /** Upright letters say little about which font and weight leaning ones have. */
