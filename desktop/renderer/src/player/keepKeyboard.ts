@@ -10,32 +10,30 @@ const LOOK_AGAIN_MS = 100
 /** Tells when a frame in the box took the keyboard. */
 export function keepKeyboard(box: HTMLElement, onTaken: () => void): () => void {
   let left: FocusEvent | null = null
-  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Where the member was typing when a frame last got the keyboard. */
+  let field: HTMLElement | null = null
+  function takeBack(thief: Element | null) {
+    if (!(thief instanceof HTMLIFrameElement) || !box.contains(thief)) return
+    onTaken()
+    // Another frame or the member may have it by now; where the thief is gone already, nobody has.
+    if (document.activeElement !== thief && document.activeElement !== document.body) return
+    thief.blur()
+    field?.focus({ preventScroll: true })
+  }
   const onFocusOut = (event: FocusEvent) => {
     left = event
   }
-  /** `thief` is told even if it has lost the keyboard again, be it to the member or to another frame. */
-  function takeBack(thief: Element | null, field: EventTarget | null) {
-    if (!(thief instanceof HTMLIFrameElement) || !box.isConnected) return
-    if (box.contains(thief)) {
-      onTaken()
-      if (document.activeElement === thief) {
-        thief.blur()
-        if (field instanceof HTMLElement) field.focus({ preventScroll: true })
-      }
-    }
-    clearTimeout(timer)
-    timer = setTimeout(() => takeBack(document.activeElement, field), LOOK_AGAIN_MS)
-  }
   const onBlur = ({ timeStamp }: Event) => {
     const thief = document.activeElement
-    const field = left && timeStamp - left.timeStamp < SAME_MOMENT_MS ? left.target : null
-    setTimeout(() => takeBack(thief, field)) // only then has the browser finished handing it over
+    const from = left && timeStamp - left.timeStamp < SAME_MOMENT_MS ? left.target : null
+    field = from instanceof HTMLElement ? from : null
+    setTimeout(() => takeBack(thief)) // only then has the browser finished handing it over
   }
+  const timer = setInterval(() => takeBack(document.activeElement), LOOK_AGAIN_MS)
   document.addEventListener('focusout', onFocusOut)
   addEventListener('blur', onBlur)
   return () => {
-    clearTimeout(timer)
+    clearInterval(timer)
     document.removeEventListener('focusout', onFocusOut)
     removeEventListener('blur', onBlur)
   }
