@@ -1,5 +1,6 @@
 // The column beside every page in which the member talks with the agent about what is open.
-import { type ColumnSize, ResizableSidebar } from '../../../../kits/sidebar/ResizableSidebar'
+import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
+import { ChatColumn } from '../chat/ChatColumn'
 import { EraseOption, IdeaOptions } from '../chat/offers'
 import { useStrings } from '../words/useStrings'
 import { ChatThread } from './ChatThread'
@@ -8,16 +9,7 @@ import { useScope } from './useScope'
 export function Chat({ size }: { size: ColumnSize }) {
   const t = useStrings()
   return (
-    <ResizableSidebar
-      side="right"
-      size={size}
-      resizeLabel={t.resizeChat}
-      resizeUiId="chat-resize"
-      dividerClassName="app-no-drag"
-      data-layout="chat"
-      data-ui-id="chat"
-      className="flex flex-col bg-background"
-    >
+    <ChatColumn size={size}>
       <ChatThread
         scope={useScope()}
         title={t.chat}
@@ -28,6 +20,6 @@ export function Chat({ size }: { size: ColumnSize }) {
           </>
         }
       />
-    </ResizableSidebar>
+    </ChatColumn>
   )
 }

@@ -1,5 +1,5 @@
 // Where the next message is written: its words, pictures and the things that it points at.
-import { MapPin, Terminal } from 'lucide-react'
+import { Terminal } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { ChatAttachButton, ChatSendButton } from '../../../../kits/chat-view/ChatButtons'
 import {
@@ -11,6 +11,7 @@ import {
 import { useChatImageInput } from '../../../../kits/chat-view/chatImageInput'
 import { AiPicker } from '../ai/AiPicker'
 import { addImages } from '../chat/chatImages'
+import { PlaceChips } from '../chat/PlaceChips'
 import { getState, setState, useStore } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import type { useChatThread } from './useChatThread'
@@ -21,7 +22,7 @@ export function Composer({ thread, options }: { thread: Thread; options?: ReactN
   const t = useStrings()
   const draft = useStore(state => state.draft)
   const images = useStore(state => state.images)
-  const chips = useStore(state => state.chips)
+  const hasChips = useStore(state => state.chips.length > 0)
   const canRun = useStore(({ member }) => member?.runCommands === true)
   const chooser = useRef<HTMLInputElement>(null)
   const [skipped, setSkipped] = useState(0)
@@ -65,7 +66,7 @@ export function Composer({ thread, options }: { thread: Thread; options?: ReactN
         )}
       </div>
       <ChatComposerBox uiId="chat-box" dragging={dragging} {...dropHandlers}>
-        {(images.length > 0 || chips.length > 0) && (
+        {(images.length > 0 || hasChips) && (
           <ChatAttachmentRow>
             {images.map(({ id, name, src }) => (
               <ChatAttachmentCard
@@ -78,17 +79,7 @@ export function Composer({ thread, options }: { thread: Thread; options?: ReactN
                 removeLabel={t.removeImage(name)}
               />
             ))}
-            {chips.map(chip => (
-              <ChatAttachmentCard
-                key={`${chip.kind} ${chip.id}`}
-                uiId="chat-chip"
-                title={chip.label}
-                detail={chip.text}
-                icon={<MapPin />}
-                onRemove={() => setState(state => ({ chips: state.chips.filter(one => one !== chip) }))}
-                removeLabel={t.removeChip}
-              />
-            ))}
+            <PlaceChips />
           </ChatAttachmentRow>
         )}
         <div className="flex items-end gap-1.5">

@@ -1,27 +1,28 @@
 // Stands in for the chat while the tutorial's picture is open: everything the member can ask here was asked before.
-import { LoaderCircle, MapPin, Undo2 } from 'lucide-react'
+import { LoaderCircle, Undo2 } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { ChatAnswer, ChatAnswerFooter, ChatFold } from '../../../../kits/chat-view/ChatAnswer'
 import { ChatIconButton } from '../../../../kits/chat-view/ChatButtons'
-import { ChatAttachmentCard } from '../../../../kits/chat-view/ChatComposer'
 import { ChatScroller } from '../../../../kits/chat-view/ChatScroller'
 import { ChatUserMessage } from '../../../../kits/chat-view/ChatUserMessage'
 import { CHAT_META, CHAT_PROCESS, CHAT_TEXT, ChatViewProvider } from '../../../../kits/chat-view/ChatView'
 import { cn } from '../../../../kits/cn'
-import { type ColumnSize, ResizableSidebar } from '../../../../kits/sidebar/ResizableSidebar'
+import type { ColumnSize } from '../../../../kits/sidebar/ResizableSidebar'
 import { HOWTO_MOVES, type HowtoMove } from '../../../../shared/howto'
 import { enterBox, HOWTO_BOX, leaveHowtoBox } from '../chat/boxes'
+import { ChatColumn } from '../chat/ChatColumn'
 import { EraseOption } from '../chat/offers'
+import { PlaceChips } from '../chat/PlaceChips'
 import { Button } from '../components/ui/button'
-import { openTab, setState, useStore } from '../state/appState'
+import { openTab, useStore } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import { type HowtoMessage, talk, undoTalk, useHowto } from './tutorial'
 
 export function TutorialChat({ size }: { size: ColumnSize }) {
   const t = useStrings()
   const { messages, talking } = useHowto()
-  const chips = useStore(state => state.chips)
+  const hasChips = useStore(state => state.chips.length > 0)
   const view = useMemo(
     () => ({ words: t.chatView, onCopyFailed: () => void toast.error(t.chatView.copyFailed) }),
     [t],
@@ -34,16 +35,7 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
     messages.some(one => one.who === 'ai' && one.kind === kind && one.state === 'done')
 
   return (
-    <ResizableSidebar
-      side="right"
-      size={size}
-      resizeLabel={t.resizeChat}
-      resizeUiId="chat-resize"
-      dividerClassName="app-no-drag"
-      data-layout="chat"
-      data-ui-id="chat"
-      className="flex flex-col bg-background"
-    >
+    <ChatColumn size={size}>
       <ChatViewProvider value={view}>
         <header className="flex h-10 shrink-0 items-center gap-2 px-4">
           <h2 className="min-w-0 flex-1 truncate font-medium">{t.chat}</h2>
@@ -61,19 +53,9 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
           </ChatScroller>
         </div>
         <div className="flex flex-col gap-2 px-3 pb-3">
-          {chips.length > 0 && (
+          {hasChips && (
             <div data-ui-id="howto-chips" className="flex flex-wrap gap-2">
-              {chips.map(chip => (
-                <ChatAttachmentCard
-                  key={`${chip.kind} ${chip.id}`}
-                  uiId="chat-chip"
-                  title={chip.label}
-                  detail={chip.text}
-                  icon={<MapPin />}
-                  removeLabel={t.removeChip}
-                  onRemove={() => setState({ chips: chips.filter(one => one !== chip) })}
-                />
-              ))}
+              <PlaceChips />
             </div>
           )}
           <div data-ui-id="howto-asks" className="flex flex-col items-start gap-2">
@@ -101,7 +83,7 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
           </div>
         </div>
       </ChatViewProvider>
-    </ResizableSidebar>
+    </ChatColumn>
   )
 }
 
