@@ -62,8 +62,7 @@ export const bundlePage = (page: PageSource): Promise<string> =>
 
 /**
  * The code that runs a function in a page; it may use nothing from outside of itself but the helpers, for which the same
- * holds. Some of the tools that run
- * TypeScript mark functions with their names by a helper that a page lacks.
+ * holds. Some of the tools that run TypeScript mark functions with their names by a helper that a page lacks.
  */
 export const callOf = <Ask, Helpers extends ((...args: never[]) => unknown)[]>(
   work: (ask: Ask, ...helpers: Helpers) => unknown,

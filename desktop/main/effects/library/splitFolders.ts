@@ -52,16 +52,17 @@ type Parts = {
 /** Null for a folder that is to stay as it is. */
 function partsOf(dir: string): Parts | null {
   const template = readRecord(dir, TEMPLATE)
-  const content = readRecord(dir, CONTENT)
-  if (!template || !content || !readMeta(dir)) return null
   const types = new Map(
-    asList(template.effects).flatMap(type =>
+    asList(template?.effects).flatMap(type =>
       isRecord(type) && typeof type.class === 'string' ? [[type.class, { ...type, class: type.class }]] : [],
     ),
   )
+  if (!template || types.size < 2) return null // nearly all of them: their cues need not be read
+  const content = readRecord(dir, CONTENT)
+  if (!content || !readMeta(dir)) return null
   const cues = asList(content.cues).filter(isCue)
   const used = [...types.values()].filter(type => cues.some(cue => cue.class === type.class))
-  return types.size > 1 && used.length > 0 ? { template, content, cues, used } : null
+  return used.length > 0 ? { template, content, cues, used } : null
 }
 
 async function splitFolder(root: string, effect: Effect, parts: Parts, deps: SplitDeps): Promise<boolean> {
