@@ -74,12 +74,12 @@ export function testLibrary(
   /** An effect of one type that draws nothing. */
   function put(
     name: string,
-    { group = '', origin = { kind: 'new' } as EffectOrigin, meta = {} as JsonRecord } = {},
+    { group = '', origin = { kind: 'new' } as EffectOrigin, meta = {} as JsonRecord & { id?: string } } = {},
   ) {
     const made = newEffect(root, name, origin, group, { width: 100, height: 100, fps: 30 })
     const { unfinished: _, ...known } = readMeta(made.dir)!
     writeEffectMeta(made.dir, { ...known, ...meta })
-    return made
+    return { ...made, id: meta.id ?? made.id }
   }
 
   return {

@@ -104,7 +104,7 @@ test('effects of earlier versions move into the library with what the member cha
   const { start, put, home, library, trashDir, pushed } = testLibrary()
   const id = '0a1b2c3d4e'
   const folder = putEarlier(home, id)
-  const twice = put('Here already')
+  const twice = put('Here already', { meta: { id: 'ffffffffff' } })
   putEarlier(home, twice.id)
   const strange = [
     putEarlier(home, 'ABCDEF0123'),
