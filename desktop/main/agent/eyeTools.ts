@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../../shared/narrow'
+import { isRecord, messageOf } from '../../../shared/narrow'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
 import { META, readMeta } from '../projects/projectFolders'
 import type { AgentTask, FileChange, LookedAt, Tool, ToolAnswer } from './agentTask'
@@ -92,7 +92,10 @@ async function kitWork(
   const textOf = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : null)
   const before = files.map(textOf)
   await keep(root, task.turn, ...files)
-  const answer = await look(task.tool, task, at)
+  // One that failed may have written already, and that can be undone like everything else.
+  const answer = await look(task.tool, task, at).catch(
+    (error): ToolAnswer => ({ ok: false, error: messageOf(error) }),
+  )
   const changes = files.flatMap((file, index): FileChange[] => {
     const now = textOf(file)
     if (now === null || now === before[index]) return []

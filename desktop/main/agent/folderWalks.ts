@@ -12,11 +12,11 @@ const SKIP = new Set([
 const SHALLOW = ['live', 'preview']
 const MOST_STAMPS = 100_000
 
-const statsOf = (path: string) => {
+const statsOf = (path: string, stat = statSync as (path: string) => Stats) => {
   try {
-    return statSync(path)
+    return stat(path)
   } catch {
-    return null // a link that leads nowhere, or a file that has just gone
+    return null // a link that leads nowhere, a file that has just gone, or a folder that only tells its names
   }
 }
 
@@ -78,7 +78,7 @@ export async function snapshot(folder: string): Promise<Map<string, string>> {
       const path = join(dir, entry.name)
       if (entry.isDirectory()) await walk(path, `${inside}${entry.name}/`)
       else {
-        const stats = lstatSync(path, { throwIfNoEntry: false })
+        const stats = statsOf(path, lstatSync)
         if (stats) stamps.set(inside + entry.name, stampOf(stats))
       }
       await pause()

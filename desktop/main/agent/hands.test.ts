@@ -87,6 +87,7 @@ test('a workspace path is read one way only', () => {
   const cases: [unknown, string[] | string, boolean?][] = [
     ['./a//b/./c/', ['a', 'b', 'c']],
     ['', []],
+    ['/', []],
     [7, 'a path must be text'],
     ['/etc', '/etc is not relative to the workspace'],
     ['~notes.txt', '~notes.txt is not relative to the workspace'],
@@ -386,6 +387,23 @@ test('a build tells what is wrong and where, and notes pictures that never move'
   expect(JSON.parse(textOf('Effects/E/template.json')).still).toBe(true)
   expect((await call('build', { effect: 'Effects' })).error).toBe('Effects is not an effect folder')
   expect((await call('sheet', {})).error).toBe('sheet is not available here')
+})
+
+test('what a study wrote before it failed is told, and can be undone', async () => {
+  const { call, restore } = open({
+    async video(_tool, _task, { effect }) {
+      writeFileSync(join(effect!, 'template.json'), '{}')
+      throw new Error('took longer than 8 minutes')
+    },
+  })
+  put('Effects/A/effect.json', '{}')
+  put('Video/project.json', '{}')
+  expect(await call('study', { effect: 'Effects/A', project: 'Video' })).toEqual({
+    ok: false,
+    error: 'took longer than 8 minutes',
+    changes: [{ path: 'Effects/A/template.json', change: 'created' }],
+  })
+  expect(await restore('chat:1')).toContain('Effects/A/template.json')
 })
 
 test('a project that is renamed while an agent works on it is still found under its old name', async () => {

@@ -23,7 +23,7 @@ const ownFolder = (name: string | undefined) =>
 /** The names that a workspace path is made of; none for the workspace itself. */
 export function workspaceParts(path: unknown, windows = IS_WINDOWS): string[] {
   if (typeof path !== 'string') throw new Refused('a path must be text')
-  const clean = path.replace(/^(\.\/)+/, '')
+  const clean = path.replace(/^(\.\/)+|\/+$/g, '')
   const isDriven = windows && (win32.isAbsolute(clean) || /^[a-z]:/i.test(clean))
   if (isAbsolute(clean) || posix.isAbsolute(clean) || clean.startsWith('~') || isDriven) {
     throw new Refused(`${path} is not relative to the workspace`)

@@ -128,6 +128,7 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
       const isReady = isHere() && existsSync(join(workDir, 'elements.json')) && existsSync(langFile)
       if (!isReady || textOf(langFile) !== names) {
         const { width, height } = readSample()
+        rmSync(langFile, { force: true }) // without one it is built anew, should we be ended here
         await removeEffects()
         unwatch()
         rmSync(folder, REMOVE_TRIES)

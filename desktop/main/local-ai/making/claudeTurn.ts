@@ -35,6 +35,8 @@ export type TurnDeps = {
   hub: HubProject
   ai: { model: string; effort: string }
   calls: CliCalls
+  /** The effect was measured before the first words. */
+  studied: boolean
   /** Called after each line, to keep what was said until then. */
   keepCalls: () => void
   /** What to say to go on after a silence. */
@@ -70,7 +72,7 @@ function runOnce(deps: TurnDeps, told: Told): Promise<TurnEnd & { isStalled: boo
   const sent = brief ? `${words}\n\n${brief.text}` : words
   calls.begin(sent, !session, brief?.images.length)
 
-  const steps = createMakeSteps(() => isWritten(hub), { studied: Boolean(brief) })
+  const steps = createMakeSteps(() => isWritten(hub), deps)
   const logOf = createClaudeLog(workspace)
   const log = createMakeLog(join(hub.dir, MAKE_LOG))
   const openCalls = new Set<string>()

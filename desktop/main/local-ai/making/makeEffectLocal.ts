@@ -118,6 +118,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
       claudeTurn(
         {
           ...{ command: program, env, workspace: place, hub, ai, calls, context, goOn },
+          studied: brief !== null,
           keepCalls: () => run.keep(calls.calls()),
           drawn: () => publish(false),
         },
