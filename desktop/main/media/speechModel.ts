@@ -1,20 +1,17 @@
 // The local speech model: half a gigabyte that is fetched once and kept.
 
-import { createWriteStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { systemTar } from '../../../shared/node/platform'
 import { unfinished } from '../../../shared/node/wholeFile'
+import { download } from '../base/download'
 import { start } from './ffmpeg'
 
 const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'
 const FILES = ['encoder.int8.onnx', 'decoder.int8.onnx', 'joiner.int8.onnx', 'tokens.txt']
 const ARCHIVE_URL = `https://github.com/k2-fsa/sherpa-onnx/releases/download/asr-models/${NAME}.tar.bz2`
 const USUAL_BYTES = 487_000_000
-const STALL_MS = 60_000
 
 export type SpeechModelDeps = {
   userDataDir: string
@@ -29,7 +26,7 @@ export function createSpeechModel({
   userDataDir,
   homeDir,
   archiveUrl = ARCHIVE_URL,
-  stallMs = STALL_MS,
+  stallMs,
 }: SpeechModelDeps) {
   const modelsDir = join(userDataDir, 'models')
   const ownDir = join(modelsDir, NAME)
@@ -50,14 +47,14 @@ export function createSpeechModel({
     const ready = modelReady()
     if (ready) return ready
     listeners.add(onProgress)
-    running ??= download().finally(() => {
+    running ??= fetchModel().finally(() => {
       running = null
       listeners.clear()
     })
     return running
   }
 
-  async function download(): Promise<string> {
+  async function fetchModel(): Promise<string> {
     const archive = unfinished(join(modelsDir, `${NAME}.tar.bz2`))
     const extracting = join(modelsDir, 'extracting')
     await mkdir(modelsDir, { recursive: true })
@@ -79,35 +76,17 @@ export function createSpeechModel({
   }
 
   async function fetchArchive(file: string) {
-    const stalled = new AbortController()
-    const watch = setTimeout(() => stalled.abort(new Error('the model download stands still')), stallMs)
-    watch.unref()
-    try {
-      const response = await fetch(archiveUrl, { signal: stalled.signal })
+    let size = USUAL_BYTES
+    async function ask(signal: AbortSignal) {
+      const response = await fetch(archiveUrl, { signal })
       if (!response.ok || !response.body) throw new Error(`model download failed (${response.status})`)
-      const size = Number(response.headers.get('content-length')) || USUAL_BYTES
-      let received = 0
-      async function* counted(pieces: AsyncIterable<Uint8Array>) {
-        for await (const piece of pieces) {
-          watch.refresh()
-          received += piece.length
-          tell(Math.min(0.99, received / size))
-          yield piece
-        }
-      }
-      await pipeline(
-        Readable.fromWeb(response.body as ReadableStream<Uint8Array>),
-        counted,
-        createWriteStream(file),
-        {
-          signal: stalled.signal,
-        },
-      )
-    } catch (error) {
-      throw stalled.signal.aborted ? stalled.signal.reason : error
-    } finally {
-      clearTimeout(watch)
+      size = Number(response.headers.get('content-length')) || size
+      return response.body
     }
+    await download(file, ask, {
+      silenceMs: stallMs,
+      onReceived: bytes => tell(Math.min(0.99, bytes / size)),
+    })
   }
 
   return { modelReady, ensureModel }

@@ -1,20 +1,16 @@
 // The maker's releases, as the server offers them. Nothing of a release is unpacked before its description was found
 // to be signed with the maker's key and its archive to be the one described.
 
-import { createHash, verify } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { verify } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { asString, isRecord, messageOf } from '../../../shared/narrow'
-import { systemTar } from '../../../shared/node/platform'
 import { feedName, type Release, releasePath, releaseSystem } from '../../../shared/releases'
+import { download, isDiskFull } from '../base/download'
 import type { ServerFile } from '../base/serverCall'
-import { run } from '../media/ffmpeg'
+import { unpack } from '../media/unpack'
 
-const SILENCE_MS = 60_000
+const FEED_MS = 60_000
 
 /** The server could not be asked. Members read words of their own for it. */
 export class NoAnswer extends Error {}
@@ -25,7 +21,7 @@ export function createReleases({ serverFile, releaseKey }: { serverFile: ServerF
   return {
     /** Null when there is none for this kind of computer. */
     async newest(): Promise<Release | null> {
-      const answer = await serverFile(releasePath(feedName(process)), AbortSignal.timeout(SILENCE_MS))
+      const answer = await serverFile(releasePath(feedName(process)), AbortSignal.timeout(FEED_MS))
       if (answer?.status === 404) {
         await answer.body?.cancel()
         return null
@@ -36,42 +32,33 @@ export function createReleases({ serverFile, releaseKey }: { serverFile: ServerF
 
     async unpack(release: Release, dir: string, onProgress: (fraction: number) => void) {
       const archive = join(dir, release.file)
-      await download(release, archive, onProgress)
-      await run(systemTar(), ['-xzf', archive, '-C', dir])
+      try {
+        await fetchArchive(release, archive, onProgress)
+        await unpack(archive, dir)
+      } catch (cause) {
+        throw isDiskFull(cause) ? new Error('The disk is full', { cause }) : cause
+      }
       await rm(archive)
     },
   }
 
-  async function download(release: Release, file: string, onProgress: (fraction: number) => void) {
-    const silence = new AbortController()
-    let timer = setTimeout(() => silence.abort(), SILENCE_MS)
-    const digest = createHash('sha256')
-    let receivedBytes = 0
-    try {
-      const answer = await serverFile(releasePath(release.file), silence.signal)
-      if (answer?.status !== 200 || !answer.body) throw new Error('the server does not send it')
-      await pipeline(
-        Readable.fromWeb(answer.body as ReadableStream),
-        async function* (chunks: AsyncIterable<Uint8Array>) {
-          for await (const chunk of chunks) {
-            clearTimeout(timer)
-            timer = setTimeout(() => silence.abort(), SILENCE_MS)
-            digest.update(chunk)
-            receivedBytes += chunk.length
-            if (receivedBytes > release.sizeBytes) break // more than was promised: the digest tells
-            onProgress(receivedBytes / release.sizeBytes)
-            yield chunk
-          }
-        },
-        createWriteStream(file),
-        { signal: silence.signal },
-      )
-    } catch (cause) {
+  async function fetchArchive(release: Release, file: string, onProgress: (fraction: number) => void) {
+    const { sizeBytes } = release
+    const onReceived = (bytes: number) => onProgress(bytes / sizeBytes)
+    const sha256 = await download(file, signal => archiveOf(release, signal), {
+      mostBytes: sizeBytes,
+      onReceived,
+    }).catch(cause => {
       throw new Error(`The download broke off: ${messageOf(cause)}`, { cause })
-    } finally {
-      clearTimeout(timer)
-    }
-    if (digest.digest('hex') !== release.sha256) throw new Error('The download was damaged')
+    })
+    if (sha256 !== release.sha256) throw new Error('The download was damaged')
+  }
+
+  async function archiveOf({ file }: Release, signal: AbortSignal) {
+    const answer = await serverFile(releasePath(file), signal)
+    if (answer?.status === 200 && answer.body) return answer.body
+    await answer?.body?.cancel()
+    throw new Error('the server does not send it')
   }
 }
 

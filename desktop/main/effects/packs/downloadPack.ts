@@ -1,20 +1,19 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, mkdirSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { createReadStream, mkdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable, Writable } from 'node:stream'
+import { Writable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { createGunzip } from 'node:zlib'
 import { EFFECT_ID, infoOf, PLAYER_VERSION } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
-import { systemTar } from '../../../../shared/node/platform'
 import type { GalleryAnswer } from '../../../bridge/effects'
 import { CANCELLED, throwIfCancelled } from '../../base/cancelling'
+import { download, isDiskFull, Stalled } from '../../base/download'
 import { readJson } from '../../base/jsonFiles'
 import { reportUnless } from '../../base/report'
 import type { CallServer, ServerFile } from '../../base/serverCall'
-import { run } from '../../media/ffmpeg'
+import { unpack } from '../../media/unpack'
 import type { BusyMarks } from '../library/busyMarks'
 import { workDir } from '../library/folderActions'
 import type { Effect } from '../library/scanEffects'
@@ -22,7 +21,6 @@ import { installPack, isWholePack, PACK, plainBytes } from './packs'
 
 const MAX_UNPACKED = 1024 ** 3
 const PUSH_MS = 100
-const SILENCE_MS = 60_000
 
 export type DownloadDeps = {
   root: () => string | null
@@ -59,6 +57,8 @@ export function createDownloads(deps: DownloadDeps) {
     } catch (error) {
       if (stop.signal.aborted) return { ok: false, error: CANCELLED }
       if (error instanceof Refused) return { ok: false, error: error.message }
+      if (error instanceof Stalled) return { ok: false, error: 'offline' }
+      if (isDiskFull(error)) return { ok: false, error: 'disk-full' }
       reportUnless('offline', 'Downloading an effect', error)
       return { ok: false, error: 'broken' }
     } finally {
@@ -81,58 +81,33 @@ export function createDownloads(deps: DownloadDeps) {
     if (!isRecord(effect)) throw new Refused('no-effect')
     if (isNumber(effect.player) && effect.player > PLAYER_VERSION) throw new Refused('too-new')
 
-    const silence = new AbortController()
-    const response = await deps.serverFile(
-      `/api/effects/${id}/pack`,
-      AbortSignal.any([signal, silence.signal]),
-    )
-    if (response?.status === 404) throw new Refused('no-effect')
-    if (response?.status !== 200) {
-      await response?.body?.cancel()
-      throw new Refused('offline')
-    }
-    if (!response.body) throw new Refused('no-effect')
-
     mkdirSync(work, { recursive: true })
-    const digest = createHash('sha256')
     const sizeBytes = Math.max(1, isNumber(effect.size) ? effect.size : 0)
-    let receivedBytes = 0
     let pushedAt = 0
-    let timer = setTimeout(() => silence.abort(), SILENCE_MS)
-    try {
-      await pipeline(
-        Readable.fromWeb(response.body as ReadableStream),
-        async function* (chunks: AsyncIterable<Uint8Array>) {
-          for await (const chunk of chunks) {
-            clearTimeout(timer)
-            timer = setTimeout(() => silence.abort(), SILENCE_MS)
-            digest.update(chunk)
-            receivedBytes += chunk.length
-            if (Date.now() - pushedAt > PUSH_MS) {
-              pushedAt = Date.now()
-              onProgress(Math.min(0.99, receivedBytes / sizeBytes))
-            }
-            yield chunk
-          }
-        },
-        createWriteStream(archiveIn(work)),
-        { signal: AbortSignal.any([signal, silence.signal]) },
-      )
-    } catch (cause) {
-      if (silence.signal.aborted) throw new Refused('offline')
-      throw cause
-    } finally {
-      clearTimeout(timer)
-    }
-    if (digest.digest('hex') !== effect.sha256) throw new Refused('broken')
+    const sha256 = await download(archiveIn(work), stopping => packOf(id, stopping), {
+      signal,
+      onReceived(bytes) {
+        if (Date.now() - pushedAt <= PUSH_MS) return
+        pushedAt = Date.now()
+        onProgress(Math.min(0.99, bytes / sizeBytes))
+      },
+    })
+    if (sha256 !== effect.sha256) throw new Refused('broken')
     return effect
+  }
+
+  async function packOf(id: string, signal: AbortSignal) {
+    const response = await deps.serverFile(`/api/effects/${id}/pack`, signal)
+    if (response?.status === 200 && response.body) return response.body
+    await response?.body?.cancel()
+    throw new Refused(response?.status === 404 || response?.status === 200 ? 'no-effect' : 'offline')
   }
 
   async function install(id: string, effect: JsonRecord, work: string, root: string, signal: AbortSignal) {
     const unpackedDir = join(work, 'pack')
     mkdirSync(unpackedDir)
     await refuseHuge(archiveIn(work), signal)
-    await run(systemTar(), ['-xzf', archiveIn(work), '-C', unpackedDir], signal)
+    await unpack(archiveIn(work), unpackedDir, signal)
     throwIfCancelled(signal)
     const pack = readJson(join(unpackedDir, PACK))
     const bytes = plainBytes(unpackedDir)
