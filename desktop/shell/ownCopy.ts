@@ -1,5 +1,6 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { unfinished } from '../../shared/node/wholeFile'
 import type { OwnCopy } from './shell'
 import type { Copies } from './system/system'
 
@@ -17,14 +18,20 @@ export function createOwnCopy(copies: Copies | null): OwnCopy {
     isSigned: async () => copies !== null && home !== null && copies.isSigned(home),
     async prepare(fill) {
       const { copies, nextHome } = place()
-      isPrepared = false
-      await rm(nextHome, { recursive: true, force: true })
-      mkdirSync(nextHome)
+      const partHome = unfinished(nextHome)
+      const formerHome = `${nextHome}.former`
+      const clear = () =>
+        Promise.all([partHome, formerHome].map(path => rm(path, { recursive: true, force: true })))
+      await clear()
+      mkdirSync(partHome)
       try {
-        await fill(nextHome)
+        await fill(partHome)
+        // In one turn: what was prepared before counts until then, and the application may end at any time.
+        if (existsSync(nextHome)) renameSync(nextHome, formerHome)
+        renameSync(partHome, nextHome)
         isPrepared = true
       } finally {
-        if (!isPrepared) await rm(nextHome, { recursive: true, force: true })
+        await clear()
       }
     },
     async replace() {

@@ -63,7 +63,10 @@ export type OwnCopy = {
   canBeReplaced(): boolean
   /** Whether the maker signed this copy, as far as the system knows such signatures. */
   isSigned(): Promise<boolean>
-  /** `fill` puts the next copy into an empty folder. It counts once that is done and the system finds it whole. */
+  /**
+   * `fill` puts the next copy into an empty folder. It counts once that is done and the system finds it whole; until
+   * then the one that was prepared before does.
+   */
   prepare(fill: (dir: string) => Promise<void>): Promise<void>
   /** Installs what was prepared, whole or not at all. The running copy works on until it ends. */
   replace(): Promise<void>

@@ -78,6 +78,30 @@ test('a failed download stays in the background too, and the next check begins a
   await vi.waitFor(() => expect(member.status().kind).toBe('ready'))
 })
 
+test('a version that is ready stays on offer when the download of a newer one fails', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
+  const { offer, copy, online, member, end, advance } = installed()
+  online.startChecks()
+  offer.newest = '2.0.0'
+  await online.checkNow()
+  end()
+  const ready = (version: string) => ({ kind: 'ready', version })
+  await vi.waitFor(() => expect(member.status()).toEqual(ready('2.0.0')))
+
+  offer.newest = '3.0.0'
+  for (const error of [new Error('cut'), undefined]) {
+    copy.prepare.mockClear()
+    await vi.advanceTimersByTimeAsync(60 * 60 * 1000)
+    expect(copy.prepare).toHaveBeenCalledTimes(1)
+    advance(0.5)
+    expect(member.status()).toEqual(ready('2.0.0'))
+    end(error)
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  expect(member.status()).toEqual(ready('3.0.0'))
+  vi.useRealTimers()
+})
+
 test('a copy that the maker did not sign is offered the installer', async () => {
   const { offer, copy, member } = installed({ isSigned: false })
   offer.newest = new NoAnswer()

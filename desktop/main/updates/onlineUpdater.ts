@@ -31,6 +31,7 @@ export function createOnlineUpdater({
   onChange: () => void
 }): Updater & { startChecks(): void } {
   let status: OnlineUpdateStatus = { kind: 'idle' }
+  let isDownloading = false
   const isSigned = copy.isSigned()
 
   function set(next: OnlineUpdateStatus) {
@@ -40,20 +41,27 @@ export function createOnlineUpdater({
 
   async function download(release: Release) {
     const { version } = release
+    // A version that waits for the restart stays on offer until the newer one can take its place.
+    const isFirst = status.kind !== 'ready'
     let percent: number | null = null
-    set({ kind: 'downloading', version, percent })
+    const showProgress = () => isFirst && set({ kind: 'downloading', version, percent })
+    isDownloading = true
+    showProgress()
     try {
       await copy.prepare(dir =>
         releases.unpack(release, dir, fraction => {
           const next = Math.min(100, Math.round(fraction * 100))
           if (next === percent) return
           percent = next
-          set({ kind: 'downloading', version, percent })
+          showProgress()
         }),
       )
       set({ kind: 'ready', version })
     } catch (error) {
-      fail(version, error)
+      if (isFirst) fail(version, error)
+      else report('Updating Lumaquill', error)
+    } finally {
+      isDownloading = false
     }
   }
 
@@ -66,7 +74,7 @@ export function createOnlineUpdater({
     const release = await releases.newest()
     const canInstall = await isSigned
     // Another check may have begun a download meanwhile: that one goes on.
-    const isFree = status.kind !== 'downloading'
+    const isFree = !isDownloading
     if (!release || !isOlder(version, release.version)) {
       if (isFree && status.kind !== 'idle' && status.kind !== 'ready') set({ kind: 'idle' })
       return { kind: 'latest', version }
@@ -101,7 +109,7 @@ export function createOnlineUpdater({
     },
     startChecks() {
       const look = async () => {
-        if (status.kind === 'downloading') return
+        if (isDownloading) return
         await check().catch(error => error instanceof NoAnswer || report('Looking for a new version', error))
       }
       setTimeout(look, FIRST_CHECK_DELAY_MS).unref()
