@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -21,6 +20,7 @@ import { createOwnCopy } from './ownCopy'
 import { createQuitting } from './quitting'
 import { createSecrets } from './secrets'
 import type { RyHandler, Shell, ShellWindow } from './shell'
+import { startAgain } from './startAgain'
 import { startWorker } from './startWorker'
 import { system } from './system/thisSystem'
 import { keepPort, keptPort } from './windowPort'
@@ -72,10 +72,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       leaveInstance(running.userDataDir, running.instance)
       running.loopback.close()
     },
-    startAgain() {
-      const again = [...process.execArgv, ...process.argv.slice(1)]
-      spawn(process.execPath, again, { detached: true, stdio: 'inherit' }).unref()
-    },
+    startAgain: () => startAgain({ hasScreen: mode !== 'address' }),
   })
 
   function onEvent(page: Page, event: PageEvent) {

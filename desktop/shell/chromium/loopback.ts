@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 
 // One server on the loopback address carries the page, the bridge, the ry scheme and second starts. Each is a site
@@ -47,6 +47,12 @@ export async function openLoopback(wantedPort: number | null): Promise<Loopback>
     if (url && site?.upgrade) site.upgrade(request, socket, head, url)
     else socket.destroy()
   })
+  // The server itself forgets those that became web sockets.
+  const connections = new Set<Socket>()
+  server.on('connection', socket => {
+    connections.add(socket)
+    socket.on('close', () => connections.delete(socket))
+  })
   // Unwanted: a page waits long between two requests, and uploads may take their time.
   server.keepAliveTimeout = 60_000
   server.requestTimeout = 0
@@ -72,7 +78,7 @@ export async function openLoopback(wantedPort: number | null): Promise<Loopback>
     },
     close() {
       server.close()
-      server.closeAllConnections()
+      for (const socket of connections) socket.destroy()
     },
   }
 }
