@@ -10,7 +10,7 @@ import { getState } from './appState'
 import { createStore } from './createStore'
 import { KEPT, readKept, writeKept } from './kept'
 import { langNow } from './lang'
-import { onForgotten } from './member'
+import { onBack, onForgotten } from './member'
 
 export type { Hub, Project }
 
@@ -84,6 +84,11 @@ export function patchLocal(id: string, patch: ProjectLocal) {
     return { local: { ...local, [id]: after } }
   })
 }
+
+onBack(() => {
+  for (const [id, { failure }] of Object.entries(getProjects().local))
+    if (failure === 'offline') patchLocal(id, { failure: undefined })
+})
 
 function without<Value>(record: Record<string, Value>, id: string): Record<string, Value> {
   if (!(id in record)) return record

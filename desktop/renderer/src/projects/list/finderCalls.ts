@@ -137,6 +137,7 @@ export async function runProject(
   }
 
   const code = codeOf(answer)
+  if (code === 'offline') void reload() // so that the page notices when the server is back
   dropFirstDoc(id)
   tellRefused(id)
   if (code === 'cancelled') patchLocal(id, NO_STEP)

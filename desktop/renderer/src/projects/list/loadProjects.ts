@@ -1,6 +1,6 @@
 // Fills the projects store: the server's list, joined with what is on this computer.
 import { toast } from 'sonner'
-import type { LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
+import type { LocalProject, LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { loadLibrary } from '../../effects/styleLibrary'
 import { api } from '../../state/api'
@@ -102,10 +102,14 @@ function listOf(before: ProjectsState, facts: LocalProjectFacts, listed: Project
   const waiting = Object.entries(facts).flatMap(([id, { pending }]) =>
     pending && !knownIds.has(id) ? waitingRow(id, pending) : [],
   )
-  return [...[...known, ...waiting].filter(({ id }) => !ownIds.has(id)), ...own].filter(
-    ({ id }) => facts[id]?.folder,
-  )
+  const others = [...known, ...waiting]
+    .filter(({ id }) => !ownIds.has(id))
+    .map(project => ({ ...project, name: folderName(facts[project.id]) ?? project.name }))
+  return [...others, ...own].filter(({ id }) => facts[id]?.folder)
 }
+
+/** A project is called like its folder. The server hears of a new name later, without a network much later. */
+const folderName = (fact: LocalProject | undefined) => fact?.dir?.split(/[\\/]/).at(-1)?.normalize()
 
 /** An import that the server does not know yet. */
 export const waitingRow = (id: string, pending: PendingImport): Project => ({

@@ -85,10 +85,10 @@ test('the list joins the server, waiting imports and what only this computer kno
   const facts = {
     a: here(),
     away: here({ folder: false }),
-    new: here({ pending }),
+    new: here({ dir: 'C:\\projects\\new', pending }),
     tutorial: here({ own }),
   }
-  core(facts, listed(row('tutorial'), row('a'), row('away'), row('unknown')))
+  core(facts, listed(row('tutorial'), row('a', { name: 'before' }), row('away'), row('unknown')))
   await loadProjects()
   expect(getProjects().projects).toEqual([row('a'), row('new', { duration: 4, updatedAt: 7 }), own])
   expect(getProjects().local.new).toMatchObject({ here: true, pending: true })

@@ -4,15 +4,15 @@ import type { ServerAnswer } from '../../../../bridge/account'
 import type { ExportTask } from '../../../../bridge/exports'
 import type { FoundSegment } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
-import { setState } from '../../state/appState'
-import { forgetMember } from '../../state/member'
+import { getState, setState } from '../../state/appState'
+import { askMe, forgetMember, watchServer } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'
 import { fakeBridge } from '../../state/testPage'
 import { subscribeExports } from '../../tasks/exports'
 import { stopWork } from '../list/stopWork'
 import { noteOf } from './SetupPanel'
 import { middleStill, searchedStills } from './SetupStage'
-import { find, patchSetup, readFound, setupOf } from './setupSteps'
+import { extract, find, patchSetup, readFound, setupOf } from './setupSteps'
 import { stageOf } from './useSetupView'
 
 const video = { id: 'v', hub: 'get', name: 'Trip', fileName: 'v.mp4', status: 'done' } as Project
@@ -96,6 +96,22 @@ test.each([
   await find(project, part, null)
   expect(getProjects().again.v).toBe(again)
   expect(setupOf('v').failure?.code ?? null).toBe(failure)
+})
+
+test('that the server was away is no longer said once it is back', async () => {
+  const stopWatching = watchServer()
+  const away: ServerAnswer = { status: 0, json: { code: 'offline' } }
+  core({ api: async () => away, findSegments: async () => away, run: async () => away })
+  await extract(picture, [segment('a', 'regular')])
+  const failures = () => [setupOf('v').failure?.code, getProjects().local.p?.failure]
+  await find(video, part, null)
+  expect(failures()).toEqual(['offline', 'offline'])
+  dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(getState().offline).toBe(true))
+  core({ api: async () => ok({ member: { id: 'ann', name: 'Ann' } }) })
+  await askMe()
+  expect(failures()).toEqual([undefined, undefined])
+  stopWatching()
 })
 
 test('all elements of a picture are extracted at once; without any, nothing is, and the picture is read anew', async () => {

@@ -5,7 +5,7 @@ import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../../
 import type { Project } from '../../../../bridge/projects'
 import { bridge } from '../../state/bridge'
 import { createStore } from '../../state/createStore'
-import { onForgotten } from '../../state/member'
+import { onBack, onForgotten } from '../../state/member'
 import { lightOven, putOutOven } from '../../state/projectMarks'
 import { getProjects, isMade, isPicture, resolveNames, setAgain } from '../../state/projects'
 import { forPicture, stringsFor } from '../../words/useStrings'
@@ -35,6 +35,11 @@ export const useSetup = (id: string): Setup => setups.use(all => all[id] ?? unto
 export const setupOf = (id: string) => setups.get()[id] ?? untouched
 export const patchSetup = (id: string, patch: Partial<Setup>) =>
   setups.set({ [id]: { ...setupOf(id), ...patch } })
+
+onBack(() => {
+  for (const [id, { failure }] of Object.entries(setups.get()))
+    if (failure?.code === 'offline') patchSetup(id, { failure: null })
+})
 
 const withFound = (found: Found | null): Partial<Setup> => ({
   found,
