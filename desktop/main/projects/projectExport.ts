@@ -5,14 +5,13 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import type { Cue } from '../../../shared/effectFormat'
-import { asString, isNumber, isRecord } from '../../../shared/narrow'
+import { isNumber, isRecord } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import { failureText } from '../base/cancelling'
 import { cutName } from '../base/cutName'
-import { zhOrEn } from '../base/pageArguments'
-import type { Runner, RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
+import type { RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
 import type { ExportFacts } from '../jobs/records'
 import type { CaptionFont } from '../media/captionFont'
 import { buildAss, type CaptionCue, parseLook } from '../media/captionTrack'
@@ -127,12 +126,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
     }
   }
 
-  const runner =
-    (kind: 'mp4' | 'fcp'): Runner =>
-    ([id, cues, language], context) =>
-      exportProject(asString(id), kind, cues, zhOrEn(language), context)
-
-  return { exportProject, runners: { 'project-mp4': runner('mp4'), 'project-fcp': runner('fcp') } }
+  return { exportProject }
 }
 
 const MOST_LOST = 0.5
