@@ -57,7 +57,6 @@ export function GalleryEditor(
   const [readKey, setReadKey] = useState(files.key)
   if (readKey !== files.key) {
     setReadKey(files.key)
-    setChosenId(null)
     setOriginal(null)
     setRefusal('')
   }

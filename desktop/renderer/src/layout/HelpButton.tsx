@@ -71,6 +71,7 @@ const shortcutGroups = ({ helpPage: words, tabs }: Strings): [heading: string, s
       [`${mod}B`, words.sidebar],
       [`${mod}J`, words.chat],
       [`${mod}F`, words.search],
+      ['F10', words.menu],
     ],
   ],
   [

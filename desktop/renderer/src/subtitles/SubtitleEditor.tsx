@@ -1,9 +1,8 @@
 import { LoaderCircle } from 'lucide-react'
-import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
-import { cn } from '../../../../kits/cn'
 import type { Cue } from '../../../../shared/effectFormat'
-import { lineAt, type SubtitleLine, srtTime } from '../../../../shared/subtitles'
+import { lineAt, type SubtitleLine } from '../../../../shared/subtitles'
 import type { ExportKind } from '../../../bridge/exports'
 import type { SubtitlesImport } from '../../../bridge/subtitles'
 import { Button } from '../components/ui/button'
@@ -18,6 +17,7 @@ import { bridge } from '../state/bridge'
 import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
+import { LineList } from './LineList'
 import { cueOf, importSubtitles, resetSubtitles, useSubtitles } from './store'
 
 const SUBTITLE_EXPORT: ExportKind[] = ['subtitles']
@@ -175,7 +175,7 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
               {srt.importFailed[refusal]}
             </p>
           )}
-          <Lines lines={lines} now={now} onSeek={clock.seek.bind(clock)} />
+          <LineList lines={lines} now={now} onSeek={clock.seek.bind(clock)} />
         </section>
         {info}
         {sample && (
@@ -195,104 +195,3 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
     </EffectLayout>
   )
 }
-
-function Lines(props: {
-  lines: readonly SubtitleLine[]
-  now: { index: number; inside: boolean }
-  onSeek: (time: number) => void
-}) {
-  const { lines, now, onSeek } = props
-  const list = useRef<HTMLDivElement>(null)
-  const blocks = useMemo(() => blocksOf(lines), [lines])
-  const newestOnSeek = useRef(onSeek)
-  useLayoutEffect(() => {
-    newestOnSeek.current = onSeek
-  })
-  const [seek] = useState(() => (time: number) => newestOnSeek.current(time))
-
-  useEffect(() => {
-    const box = list.current!
-    const row = box.children[Math.floor(now.index / BLOCK)]?.children[now.index % BLOCK]
-    if (!row) return
-    const { top, height } = row.getBoundingClientRect()
-    const inBox = top - box.getBoundingClientRect().top
-    if (inBox < 0 || inBox + height > box.clientHeight) box.scrollTop += inBox - box.clientHeight / 3
-  }, [now.index])
-
-  return (
-    <div
-      ref={list}
-      data-ui-id="gallery-subtitles-lines"
-      className="relative max-h-80 overflow-y-auto rounded-lg border p-1"
-    >
-      {blocks.map((block, index) => {
-        const current = now.index - index * BLOCK
-        return (
-          <LineBlock
-            key={index}
-            lines={block}
-            current={now.inside && current >= 0 && current < BLOCK ? current : null}
-            onSeek={seek}
-          />
-        )
-      })}
-    </div>
-  )
-}
-
-/**
- * A film has thousands of lines, and in every frame the browser looks anew at each piece that it may leave undrawn. So
- * those pieces are many lines long.
- */
-const BLOCK = 100
-/** Of a line of one row. */
-const ROW_REM = 3
-
-const blocksOf = (lines: readonly SubtitleLine[]) =>
-  Array.from({ length: Math.ceil(lines.length / BLOCK) }, (_, index) =>
-    lines.slice(index * BLOCK, (index + 1) * BLOCK),
-  )
-
-const LineBlock = memo(function LineBlock(props: {
-  lines: readonly SubtitleLine[]
-  /** Which of them is spoken now. */
-  current: number | null
-  onSeek: (time: number) => void
-}) {
-  const { lines, current, onSeek } = props
-  return (
-    <div style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${lines.length * ROW_REM}rem` }}>
-      {lines.map((line, index) => (
-        <LineRow key={line.index} line={line} current={index === current} onSeek={onSeek} />
-      ))}
-    </div>
-  )
-})
-
-const LineRow = memo(function LineRow(props: {
-  line: SubtitleLine
-  current: boolean
-  onSeek: (time: number) => void
-}) {
-  const { line, current, onSeek } = props
-  return (
-    <button
-      type="button"
-      aria-current={current || undefined}
-      onClick={() => onSeek(line.start + 0.001)}
-      className={cn(
-        'block w-full rounded-md px-2 py-1.5 text-left outline-none hover:bg-foreground/5',
-        'focus-visible:ring-2 focus-visible:ring-ring/50 focus-visible:ring-inset',
-        current && 'bg-brand/12 hover:bg-brand/16',
-      )}
-    >
-      <span className="flex gap-2 text-muted-foreground text-xs tabular-nums">
-        <span>{line.index}</span>
-        <span>
-          {srtTime(line.start)} --&gt; {srtTime(line.end)}
-        </span>
-      </span>
-      <span className="wrap-anywhere whitespace-pre-line">{line.text}</span>
-    </button>
-  )
-})
