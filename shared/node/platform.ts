@@ -103,7 +103,7 @@ export function systemFontDirs(system: System = SYSTEM, env: Env = process.env, 
   }
 }
 
-/** Where members put fonts themselves, apart from those that came with the system. */
+/** Where members put fonts themselves, apart from those that came with the system. Linux makes no difference. */
 export function installedFontDirs(
   system: System = SYSTEM,
   env: Env = process.env,
@@ -115,7 +115,7 @@ export function installedFontDirs(
     case 'mac':
       return [`${home}/Library/Fonts`, '/Library/Fonts']
     case 'linux':
-      return [`${home}/.local/share/fonts`, `${home}/.fonts`, '/usr/local/share/fonts']
+      return systemFontDirs(system, env, home)
   }
 }
 

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fontDirs } from './link'
 
-export const FONT_FILE = /\.(otf|ttf|woff2?)$/i
+export const FONT_FILE = /\.(otf|ttf|ttc|otc|woff2?)$/i
 const LEVELS = 3
 
 /** The font files in the folders that the core named, and up to three folders deep in them. */

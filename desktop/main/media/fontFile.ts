@@ -152,19 +152,30 @@ const utf16BigEndian = (bytes: Buffer) =>
     .swap16()
     .toString('utf16le')
 
+const MIB = 1024 * 1024
+const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
+/** Each effect gets a copy of its font. Those with thousands of letters are large, and worth it only where they are needed. */
+export const largestFont = (text: string) => (EAST_ASIAN.test(text) ? 40 : 12) * MIB
+
 export type FontAbilities = {
   /** What can be varied, such as "wght", with its least and its greatest value. */
   axes: Record<string, [least: number, greatest: number]>
   has: (codePoint: number) => boolean
+  /** How large the face is by itself; 0 when that is unknown. */
+  bytes: number
 }
 
-/** What a font file can draw. One that this reader doesn't understand, such as a packed web font, may have anything. */
-export async function fontAbilities(path: string): Promise<FontAbilities> {
+/**
+ * What a face of a font file can draw. One that this reader doesn't understand, such as a packed web font, may have
+ * anything.
+ */
+export async function fontAbilities(path: string, index = 0): Promise<FontAbilities> {
   let file: FileHandle | undefined
   try {
     file = await open(path)
     const read = reader(file)
-    const tables = tablesIn(await read(12, (await read(4, 2)).readUInt16BE() * 16))
+    const start = isCollection(await read(0, 4)) ? (await read(12 + 4 * index, 4)).readUInt32BE() : 0
+    const tables = tablesIn(await read(start + 12, (await read(start + 4, 2)).readUInt16BE() * 16))
     const tableOf = async (name: string) => {
       const table = tables.find(({ tag }) => tag === name)
       return table ? read(table.offset, table.length) : null
@@ -173,9 +184,10 @@ export async function fontAbilities(path: string): Promise<FontAbilities> {
     const letters = await tableOf('cmap')
     if (letters) collectRanges(letters, 0, ranges)
     const variations = await tableOf('fvar')
-    return { axes: variations ? axesIn(variations) : {}, has: holder(ranges) }
+    const bytes = tables.reduce((sum, { length }) => sum + length, 0)
+    return { axes: variations ? axesIn(variations) : {}, has: holder(ranges), bytes }
   } catch {
-    return { axes: {}, has: () => true }
+    return { axes: {}, has: () => true, bytes: 0 }
   } finally {
     await file?.close()
   }

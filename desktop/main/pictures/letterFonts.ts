@@ -7,7 +7,7 @@ import type { PictureElement } from '../../bridge/found'
 import { report } from '../base/report'
 import type { ElementLetters } from '../kit/pictures/elementFolder'
 import type { FontFamilies } from '../media/fontFamilies'
-import { coverageOf, type FaceInfo, faceBytes } from '../media/fontFile'
+import { coverageOf, type FaceInfo, faceBytes, largestFont } from '../media/fontFile'
 import type { LetterFit } from './keptElements'
 import type { PictureKit } from './pictureKit'
 
@@ -15,10 +15,6 @@ import type { PictureKit } from './pictureKit'
 export type LetterFont = { file: string; face: FaceInfo; local?: string }
 
 const NO_LETTERS = /emoji|symbol|dingbat|lastresort|webdings|wingdings|ornament|braille/i
-const MIB = 1024 * 1024
-const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
-/** Each effect gets a copy of its font. Those with thousands of letters are large, and worth it only where they are needed. */
-const largestFont = (text: string) => (EAST_ASIAN.test(text) ? 40 : 12) * MIB
 
 /** Font files that the member or the application brought come before installed ones of the same name. */
 export async function letterFonts(

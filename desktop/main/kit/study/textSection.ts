@@ -1,8 +1,9 @@
-import { copyFile, mkdir, readFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import type { EffectTemplate } from '../../../../shared/effectFormat'
 import { writeJson } from '../../base/jsonFiles'
+import { faceBytes } from '../../media/fontFile'
 import type { FontCandidate } from '../text/fontCandidates'
 import { type ReadTextLine, readText, type TextReading, variation } from '../text/readText'
 import type { MotionChange, MotionRegion } from '../video/motion'
@@ -68,7 +69,9 @@ async function addFonts(dir: string, fonts: FontCandidate[]): Promise<TextFindin
   const token: TextFindings['token'] = new Map()
   await mkdir(join(dir, 'public', 'fonts'), { recursive: true })
   for (const font of fonts) {
-    const file = `fonts/${basename(font.file)}`
+    const bytes = font.face === undefined ? null : faceBytes(await readFile(font.file), font.face)
+    const ending = bytes?.toString('latin1', 0, 4) === 'OTTO' ? 'otf' : 'ttf'
+    const file = `fonts/${bytes ? `${font.name}.${ending}` : basename(font.file)}`
     const known = Object.entries(template.tokens).find(([, one]) => one.file === file)
     const word = font.name
       .toLowerCase()
@@ -77,7 +80,8 @@ async function addFonts(dir: string, fonts: FontCandidate[]): Promise<TextFindin
     const key = known?.[0] ?? `font-${word || token.size + 1}`
     token.set(font, key)
     if (known) continue
-    await copyFile(font.file, join(dir, 'public', file))
+    const copy = join(dir, 'public', file)
+    await (bytes ? writeFile(copy, bytes) : copyFile(font.file, copy))
     template.tokens[key] = { name: font.name, value: font.name, file }
   }
   writeJson(path, template)

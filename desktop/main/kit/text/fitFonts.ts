@@ -19,7 +19,10 @@ export type FontAsk = {
   targets: GlyphTarget[]
   room: number
   fonts: {
-    axes: Record<string, [number, number]> /** Lines that it has no letters for. */
+    /** As a font rule of a page names it. */
+    source: string
+    axes: Record<string, [number, number]>
+    /** Lines that it has no letters for. */
     lacks: number[]
   }[]
   /** No new font is tried after that. */
@@ -232,7 +235,9 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
   const isTrial = (trial: Trial | null): trial is Trial => trial !== null
   const trials: Trial[][] = targets.map(() => [])
   async function tryFont(index: number) {
-    const face = new FontFace(`f${index}`, `url(/font/${index})`, { weight: '1 1000', stretch: '50% 200%' })
+    const { source, lacks } = fonts[index]!
+    if (targets.every(({ group }) => lacks.includes(group))) return
+    const face = new FontFace(`f${index}`, source, { weight: '1 1000', stretch: '50% 200%' })
     try {
       // biome-ignore lint/suspicious/noExplicitAny: fonts of a document are not among the types that Node's tests know
       ;(globalThis as any).document.fonts.add(await face.load())
@@ -241,7 +246,7 @@ export async function fitFonts({ targets, room, fonts, budgetMs }: FontAsk): Pro
     }
     for (const setting of settingsOf(index)) {
       for (const [target, one] of coarse.entries()) {
-        if (fonts[index]!.lacks.includes(targets[target]!.group)) continue
+        if (lacks.includes(targets[target]!.group)) continue
         const trial = fitWhole(setting, one)
         if (trial) trials[target]!.push(trial)
       }

@@ -1,5 +1,6 @@
 // Reads which words an effect shows, and finds the font of each line.
 
+import { largestFont } from '../../media/fontFile'
 import { callOf, openPage, type PageHandle } from '../link'
 import { type OcrLine, recognize } from '../osHosts'
 import type { Area } from '../video/colorAreas'
@@ -170,9 +171,12 @@ async function runPage(lines: SeenLine[], fonts: FontCandidate[]): Promise<(Font
     targets: lines.flatMap(({ text, shapes }, group) =>
       shapes.map(({ color: _, ...shape }) => ({ text, ...shape, group })),
     ),
-    fonts: fonts.map(({ axes, has }) => ({
+    fonts: fonts.map(({ axes, has, bytes, name, face }, index) => ({
+      source: face === undefined ? `url(/font/${index})` : `local(${JSON.stringify(name)})`,
       axes,
-      lacks: lines.flatMap(({ text }, group) => (hasAll(text, has) ? [] : group)),
+      lacks: lines.flatMap(({ text }, group) =>
+        hasAll(text, has) && bytes <= largestFont(text) ? [] : group,
+      ),
     })),
     room: ROOM,
     budgetMs: BUDGET_MS,
