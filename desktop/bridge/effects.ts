@@ -56,6 +56,8 @@ export type GalleryRead = {
   build: EffectBuild
 }
 export type NamedEffect = { id: string; name: string }
+/** busy: it is being downloaded, exported or drawn. */
+export type RemoveAnswer = 'moved' | 'busy' | 'failed'
 export type GalleryAnswer = { ok: true; id: string } | { ok: false; error: string }
 
 export const effectCalls = {
@@ -67,7 +69,7 @@ export const effectCalls = {
   galleryCopy: call<(id: string, name?: string) => NamedEffect | null>(),
   galleryRename: call<(id: string, name: string) => NamedEffect | null>(),
   galleryReveal: call<(id: string) => boolean>(),
-  galleryRemove: call<(id: string) => boolean>(),
+  galleryRemove: call<(id: string) => RemoveAnswer>(),
   galleryShowOutput: call<(id: string) => boolean>(),
   galleryGroupReveal: call<(name: string) => boolean>(),
   galleryGroupRename: call<(name: string, next: string) => { name: string } | null>(),

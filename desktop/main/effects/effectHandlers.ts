@@ -33,7 +33,10 @@ export function effectHandlers(
     galleryCopy: (_page, id, name) => effects.copyEffect(id, name),
     galleryRename: (_page, id, name) => effects.renameEffect(id, name),
     galleryReveal: (_page, id) => effects.revealEffect(id),
-    galleryRemove: (_page, id) => effects.removeGallery(id),
+    async galleryRemove(_page, id) {
+      if (effects.isInUse(id)) return 'busy'
+      return (await effects.removeGallery(id)) ? 'moved' : 'failed'
+    },
     galleryShowOutput: (_page, id) => effects.showOutput(id),
     galleryGroupReveal: (_page, name) => effects.revealGroup(name),
     galleryGroupRename: (_page, name, next) => effects.renameGroup(name, next),

@@ -161,6 +161,10 @@ export function createFolderActions(deps: {
   const reveal = async (dir: string | null | undefined) => (dir ? files.open(dir) : false)
 
   return {
+    isInUse(id: unknown): boolean {
+      const effect = index.find(id)
+      return effect !== null && busy.isInUse(effect)
+    },
     copyEffect,
     renameEffect,
     removeGallery,

@@ -36,7 +36,12 @@ async function candidatesIn(file: string): Promise<FontCandidate[]> {
   if (COLLECTION.test(file)) {
     const faces = distinctFaces(await facesOfFile(file))
     return Promise.all(
-      faces.map(async ({ name, index }) => ({ file, name, face: index, ...(await fontAbilities(file, index)) })),
+      faces.map(async ({ name, index }) => ({
+        file,
+        name,
+        face: index,
+        ...(await fontAbilities(file, index)),
+      })),
     )
   }
   return [{ file, name: basename(file).replace(/\.[^.]+$/, ''), ...(await fontAbilities(file)) }]

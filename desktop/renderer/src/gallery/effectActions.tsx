@@ -11,7 +11,7 @@ import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 import { uploadFailure } from './failureWords'
 import type { GalleryItem, Section } from './items'
-import { copyEffect, hideEffects, loadGallery, reloadGallery, removeEffect, removeEffects } from './store'
+import { copyEffect, hideEffects, loadGallery, reloadGallery, removeEffects } from './store'
 import { withUndo } from './withUndo'
 
 /** Where an effect lies in the Effects folder. */
@@ -31,8 +31,12 @@ export function trashEffects({ gallery, undo }: Strings, ids: string[], { hidden
     },
     unhide: () => hideEffects(ids, false),
     async go() {
-      const moved = await removeEffects(ids).finally(() => hideEffects(ids, false))
-      if (moved < ids.length) toast.error(gallery.trashPickedFailed(ids.length - moved))
+      const answers = await removeEffects(ids).finally(() => hideEffects(ids, false))
+      const [busy, failed] = (['busy', 'failed'] as const).map(
+        end => answers.filter(one => one === end).length,
+      )
+      if (busy) toast.error(gallery.trashPickedFailed(busy))
+      if (failed) toast.error(gallery.trashPickedRefused(failed))
     },
   })
 }
@@ -71,8 +75,9 @@ export function useEffectActions(page: {
       hide: () => hideEffects([id], true),
       unhide: () => hideEffects([id], false),
       async go() {
-        const moved = await removeEffect(id).finally(() => hideEffects([id], false))
-        if (!moved) toast.error(gallery.removeBusy)
+        const [answer] = await removeEffects([id]).finally(() => hideEffects([id], false))
+        if (answer === 'busy') toast.error(gallery.removeBusy)
+        if (answer === 'failed') toast.error(t.folderFailed.trash)
       },
     })
   }

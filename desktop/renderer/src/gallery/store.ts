@@ -1,6 +1,6 @@
 // The page's one record of effects: those on this computer and those that the server offers. Files come through the
 // bridge; nothing here touches the disk.
-import type { EffectView } from '../../../bridge/effects'
+import type { EffectView, RemoveAnswer } from '../../../bridge/effects'
 import { api } from '../state/api'
 import { getState, openProject, setState, type Tab } from '../state/appState'
 import { bridge } from '../state/bridge'
@@ -233,19 +233,18 @@ export async function copyEffect(id: string) {
   return copy
 }
 
-/** Moves them to the Trash; answers how many went. All are sent at once: the page may be gone in a moment. */
-export async function removeEffects(ids: readonly string[]): Promise<number> {
-  const moved = await Promise.all(
+/** Moves them to the Trash. All are sent at once: the page may be gone in a moment. */
+export async function removeEffects(ids: readonly string[]): Promise<RemoveAnswer[]> {
+  const answers = await Promise.all(
     ids.map(id =>
       bridge()
         .galleryRemove(id)
-        .catch(() => false),
+        .catch((): RemoveAnswer => 'failed'),
     ),
   )
   await loadGallery()
-  return moved.filter(Boolean).length
+  return answers
 }
-export const removeEffect = async (id: string) => (await removeEffects([id])) === 1
 
 export const hideEffects = (ids: readonly string[], hide: boolean) =>
   store.set(({ hidden }) => ({

@@ -101,6 +101,7 @@ export const en = {
       n === 1 ? say`Moved 1 effect to the Trash.` : say`Moved ${n} effects to the Trash.`,
     trashPickedFailed: (n: number) =>
       say`${n} could not be moved: downloading or exporting. Try again when that's done.`,
+    trashPickedRefused: (n: number) => say`${n} could not be moved to the Trash.`,
     clearPicked: 'Clear selection',
     search: 'Search effects',
     allTags: (n: number) => say`All tags (${n})`,
@@ -294,6 +295,7 @@ export const zh: typeof en = {
     trashedOne: name => say`已把「${name}」移到废纸篓。`,
     trashedPicked: n => say`已把 ${n} 个特效移到废纸篓。`,
     trashPickedFailed: n => say`有 ${n} 个没移走：正在下载或导出，等它做完再试。`,
+    trashPickedRefused: n => say`有 ${n} 个没能移到废纸篓。`,
     clearPicked: '取消选择',
     search: '搜名字、关键词',
     allTags: n => say`全部标签（${n}）`,

@@ -31,8 +31,8 @@ export function LineOverVideo(props: Props) {
 }
 
 /**
- * The effect of the line, and unseen the one that comes next, so that it begins on its first frame. Two pages of a pack
- * take turns: each loads once and then only gets other words.
+ * The effect of the line, and unseen the one that comes next and the next of another pack, so that each begins on its
+ * first frame. Two pages of a pack take turns: each loads once and then only gets other words.
  */
 function Effects({ clock, line, coming, drawn, packs }: Props) {
   const seats = useRef(new Map<string, string>())
@@ -41,8 +41,12 @@ function Effects({ clock, line, coming, drawn, packs }: Props) {
     return effect?.cue ? [{ ...effect, cue: effect.cue, line: one }] : []
   }
   const now = line ? withCue(line) : []
-  const next = coming.flatMap(withCue).slice(0, 1)
-  const seated = [...now, ...next].map(effect => {
+  const ahead = coming.flatMap(withCue)
+  const next = ahead.slice(0, 1)
+  // Another pack has to load its page first, which may take longer than one line on a busy computer.
+  const known = [...now, ...next].map(({ pack }) => pack)
+  const later = ahead.filter(({ pack }) => !known.includes(pack)).slice(0, 1)
+  const seated = [...now, ...next, ...later].map(effect => {
     const [first, second] = [0, 1].map(seat => `${effect.pack} ${seat}`) as [string, string]
     const isTaken = (seat: string) => line && effect.line !== line && seats.current.get(seat) === line.id
     const own = [first, second].find(seat => seats.current.get(seat) === effect.line.id)
