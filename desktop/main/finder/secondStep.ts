@@ -13,7 +13,7 @@ import { orCancelled, throwIfCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
-import { languageOf, linesOf, linesOfSubtitles, type Word } from '../media/captionLines'
+import { languageOf, linesOf, linesOfSubtitles, pauseIn, type Word } from '../media/captionLines'
 import { probe, type VideoFacts } from '../media/probe'
 import { extractAudio, extractWav } from '../media/sound'
 import { type createSpeech, SPEECH_LOCALES } from '../media/speech'
@@ -112,7 +112,7 @@ export function createSecondStep(
       const language = languageOf(texts.join(' '))
       const isKept = ({ start, end }: ResultLine) =>
         spans.length === 0 || spans.some(({ from, to }) => end > from && start < to)
-      const lines = written ?? linesOf(heard.words, language).filter(isKept)
+      const lines = written ?? linesOf(heard.words, language, pauseIn(heard.words)).filter(isKept)
 
       if (hub === 'get') {
         const result = localResult({ chosen, lines, stills, language })

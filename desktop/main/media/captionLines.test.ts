@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { languageOf, linesOf, type Word, wordsFromPieces, wordsFromTokens } from './captionLines'
+import { languageOf, linesOf, pauseIn, type Word, wordsFromPieces, wordsFromTokens } from './captionLines'
 
 /** Words of 0.2 s, one right after the other; "|" is a pause of one second. */
 function spoken(text: string): Word[] {
@@ -34,12 +34,14 @@ test.each([
   expect(english(text.replaceAll(' /', ''))).toEqual(text.replace(' |', '').split(' / '))
 })
 
-test('only a gap above 0.6 s is a pause', () => {
-  const pair = (gap: number) => [
-    { w: 'a', s: 0, e: 1.1 },
+test('only a gap above 0.6 s is a pause, and a shorter one where nobody writes marks', () => {
+  const pair = (gap: number, w = 'a') => [
+    { w, s: 0, e: 1.1 },
     { w: 'b', s: 1.1 + gap, e: 3 },
   ]
   expect([0.6, 0.61].map(gap => linesOf(pair(gap), 'en').length)).toEqual([1, 2])
+  const breath = [pair(0.5), pair(0.5, 'a,')].map(words => linesOf(words, 'en', pauseIn(words)).length)
+  expect(breath).toEqual([2, 1])
 })
 
 test('Chinese lines end at clauses of eight characters and never inside a word', () => {

@@ -11,6 +11,7 @@ export type CaptionLine = { id: string; start: number; end: number; text: string
 const lineId = (index: number) => `L${String(index + 1).padStart(2, '0')}`
 
 const PAUSE = 0.6
+const BREATH = 0.4
 const MAX_WORDS = 12
 const MAX_CHARS = 18
 const CLAUSE_CHARS = 8
@@ -35,9 +36,17 @@ const FORBIDDEN = 10
 export const languageOf = (text: string): NamesLanguage =>
   /[\u3400-\u9FFF\u3040-\u30FF\uAC00-\uD7AF]/.test(text) ? 'zh' : 'en'
 
-export function linesOf(words: readonly Word[], language: NamesLanguage): CaptionLine[] {
+/** The gap that ends a line. Some recognisers write no marks: then only a breath tells that a sentence has ended. */
+export const pauseIn = (words: readonly Word[]) =>
+  words.some(({ w }) => END.test(w) || CLAUSE.test(w)) ? PAUSE : BREATH
+
+export function linesOf(
+  words: readonly Word[],
+  language: NamesLanguage,
+  pauseSeconds = PAUSE,
+): CaptionLine[] {
   const rules = language === 'zh' ? chinese : english
-  return stretchesOf(words, language)
+  return stretchesOf(words, language, pauseSeconds)
     .flatMap(stretch => rowsOf(stretch, rules))
     .map(row => ({ row, text: textOf(row, rules).trim() }))
     .filter(({ text }) => text !== '')
@@ -62,7 +71,7 @@ export const linesOfSubtitles = (srt: string, videoSeconds: number): CaptionLine
       words: [],
     }))
 
-function stretchesOf(words: readonly Word[], language: NamesLanguage): Word[][] {
+function stretchesOf(words: readonly Word[], language: NamesLanguage, pauseSeconds: number): Word[][] {
   const stretches: Word[][] = []
   let stretch: Word[] = []
   let chars = 0
@@ -73,7 +82,7 @@ function stretchesOf(words: readonly Word[], language: NamesLanguage): Word[][] 
   }
   words.forEach((word, index) => {
     // Times are sums of fractions, so that a gap of 0.6 s may come out as 0.6000000000000001.
-    if (index > 0 && word.s - words[index - 1]!.e > PAUSE + 1e-6) close()
+    if (index > 0 && word.s - words[index - 1]!.e > pauseSeconds + 1e-6) close()
     stretch.push(word)
     chars += word.w.length
     const clauseEnds = language === 'zh' && chars >= CLAUSE_CHARS && CLAUSE.test(word.w)

@@ -121,8 +121,10 @@ test('all elements of a picture are extracted at once; without any, nothing is, 
   await find(picture, part, null)
   expect([run.mock.calls.length, setupOf('p').failure]).toEqual([0, null])
 
-  findElements.mockResolvedValue(ok(found(2, segment('E1', 'regular'), segment('E2', 'other'))))
+  const elements = found(2, segment('E1', 'regular'), segment('E2', 'other'))
+  findElements.mockResolvedValue(ok({ ...elements, elements: [] }))
   await find(picture, part, null)
+  expect(setupOf('p').kept).toEqual({ E1: true, E2: true })
   expect(findElements.mock.calls.map(([, anew]) => anew)).toEqual([false, true])
   expect(run.mock.calls[0]).toMatchObject(['p', 'en', null, [{ title: 'E1' }, { title: 'E2' }], null])
 })

@@ -12,6 +12,7 @@ import { forPicture, stringsFor } from '../../words/useStrings'
 import { codeOf, findElements, findSegments, runProject } from '../list/finderCalls'
 import { firstDocText } from '../list/firstDoc'
 import { dropAfterExport, makeAfterExport } from '../list/makeEffects'
+import { elementsOf } from '../pictures/pictureElements'
 
 export type Found = FoundSegments | FoundElements
 
@@ -41,10 +42,13 @@ onBack(() => {
     if (failure?.code === 'offline') patchSetup(id, { failure: null })
 })
 
+/** Of a video, what may be no effect at all is left out; of a picture everything is wanted. */
 const withFound = (found: Found | null): Partial<Setup> => ({
   found,
   picked: null,
-  kept: Object.fromEntries(found?.segments.map(({ id, kind }) => [id, kind !== 'other']) ?? []),
+  kept: Object.fromEntries(
+    found?.segments.map(({ id, kind }) => [id, kind !== 'other' || elementsOf(found) !== null]) ?? [],
+  ),
 })
 
 /** Reads the saved answer. What the member ticked in the same answer stays ticked. */
