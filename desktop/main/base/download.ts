@@ -57,7 +57,5 @@ export async function download(
   return digest.digest('hex')
 }
 
-/** Programs that write for us only say it, in English where `LANGUAGE` asks for that. */
-export const isDiskFull = (error: unknown) =>
-  /\b(ENOSPC|EDQUOT)\b|No space left on device|Disk quota exceeded/.test(messageOf(error))
-export const COMPLAIN_IN_ENGLISH = { LANGUAGE: 'en' }
+/** By the system's own signs, which the messages of errors repeat. */
+export const isDiskFull = (error: unknown) => /\b(ENOSPC|EDQUOT)\b/.test(messageOf(error))

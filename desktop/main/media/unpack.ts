@@ -1,7 +1,18 @@
+import { statfsSync } from 'node:fs'
 import { systemTar } from '../../../shared/node/platform'
-import { COMPLAIN_IN_ENGLISH } from '../base/download'
 import { run } from './ffmpeg'
 
+const ROOM_BYTES = 1024 * 1024
+
 /** Unpacks a gzipped archive that came over the network into a folder that is there. */
-export const unpack = (archive: string, dir: string, signal?: AbortSignal) =>
-  run(systemTar(), ['-xzf', archive, '-C', dir], signal, undefined, { env: COMPLAIN_IN_ENGLISH })
+export async function unpack(archive: string, dir: string, signal?: AbortSignal): Promise<void> {
+  try {
+    await run(systemTar(), ['-xzf', archive, '-C', dir], signal)
+  } catch (cause) {
+    // tar says it in many ways and languages, and leaves the disk as full as it made it.
+    const { bavail, bsize } = statfsSync(dir)
+    throw bavail * bsize < ROOM_BYTES
+      ? new Error('ENOSPC: the disk is too full to unpack it', { cause })
+      : cause
+  }
+}
