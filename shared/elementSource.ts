@@ -15,12 +15,12 @@ export const ELEMENT_EFFECT = `// A piece of a picture. As long as its words are
 // <Drawn cue={cue} /> is the whole piece, and lettersOf(cue) tells where each of its letters is. To move letters one by
 // one, draw <Drawn cue={cue} only={[letter]} /> for each in a layer of its own that you move about (letter.x, letter.y),
 // and <Drawn cue={cue} only={[]} /> for none. "hide" in template.json may list polygons of the piece that don't show.
-import { useLayoutEffect, useRef } from 'react'
+import { useId } from 'react'
 import { Img, staticFile } from 'remotion'
 import template from '../template.json'
+import { EM, measured, outlinesOf, type Point, pathAlong, pathThrough } from './letters'
 import { type Cue, canvas, part } from './spec'
 
-type Point = [x: number, y: number]
 type Curve = [number, number, number]
 /** A found line: its strip in the words' frame, the edges of its letters, and its ink in em. */
 type Line = {
@@ -54,10 +54,6 @@ export type Letter = {
 
 const { words, hide = [] } = template as unknown as { words?: Words; hide?: Point[][] }
 
-// Words are typed flat and large, then bent into their place.
-const EM = 320
-const MARGIN = 4
-const FALLBACK = '"PingFang SC", "Hiragino Sans GB", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
 const FOREIGN = /[\\u2e80-\\u9fff\\uac00-\\ud7af\\uf900-\\ufaff]/
 
 export const Effect = ({ cue }: { cue: Cue }) => <Drawn cue={cue} />
@@ -113,57 +109,61 @@ function linesOf(texts: string[]): string[] {
 
 // Typed words
 
-type Sheet = { picture: HTMLCanvasElement; x: number; y: number }
-let sheets = new Map<number | 'all', Sheet | null>()
-let sheetsOf = ''
+/** A line, or one of its letters, on its place: a path, and what colours it from its top to its bottom. */
+type Shape = { path: string; bands: Band[] }
+type Band = { path: string; from: Point; to: Point }
+let shapes = new Map<number | 'all', Shape[]>()
+let shapesOf = ''
 
 function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
-  const ref = useRef<HTMLCanvasElement>(null)
+  const id = 'ink' + useId().replace(/\\W/g, '')
   const p = part('words')
-  const look = JSON.stringify([texts, p('font-family'), p('color'), p('color-bottom')])
-  const wanted = only?.join() ?? 'all'
-  useLayoutEffect(() => {
-    if (sheetsOf !== look) sheets = new Map()
-    sheetsOf = look
-    const context = ref.current!.getContext('2d')!
-    context.clearRect(0, 0, canvas.width, canvas.height)
-    for (const key of only ?? (['all'] as const)) {
-      if (!sheets.has(key)) sheets.set(key, drawnSheet(linesOf(texts), key))
-      const sheet = sheets.get(key)
-      if (sheet) context.drawImage(sheet.picture, sheet.x, sheet.y)
-    }
-  }, [look, wanted])
+  const [upper, lower] = [p('color'), p('color-bottom')]
+  const key = JSON.stringify([texts, p('font-family')])
+  if (shapesOf !== key) shapes = new Map()
+  shapesOf = key
+  const drawn = (only ?? (['all'] as const)).flatMap(wanted => {
+    if (!shapes.has(wanted)) shapes.set(wanted, shapesIn(linesOf(texts), wanted))
+    return shapes.get(wanted)!
+  })
   return (
-    <canvas
-      ref={ref}
-      width={canvas.width}
-      height={canvas.height}
-      style={{ ...WHOLE, maxWidth: 'none', opacity: part('picture')('opacity') }}
-    />
+    <svg width={canvas.width} height={canvas.height} style={{ ...WHOLE, maxWidth: 'none', opacity: part('picture')('opacity') }}>
+      {drawn.map(({ path, bands }, index) => {
+        if (upper === lower) return <path key={index} d={path} fill={upper} />
+        const name = id + '-' + index
+        return (
+          <g key={index}>
+            <clipPath id={name}>
+              <path d={path} />
+            </clipPath>
+            {bands.map(({ from, to }, band) => (
+              <linearGradient key={band} id={name + '-' + band} gradientUnits="userSpaceOnUse" x1={from[0]} y1={from[1]} x2={to[0]} y2={to[1]}>
+                <stop stopColor={upper} />
+                <stop offset={1} stopColor={lower} />
+              </linearGradient>
+            ))}
+            <g clipPath={'url(#' + name + ')'} shapeRendering="crispEdges">
+              {bands.map((band, at) => (
+                <path key={at} d={band.path} fill={'url(#' + name + '-' + at + ')'} />
+              ))}
+            </g>
+          </g>
+        )
+      })}
+    </svg>
   )
 }
 
-function flatCanvas(width: number, height: number) {
-  const flat = Object.assign(document.createElement('canvas'), { width, height })
-  const context = flat.getContext('2d', { willReadFrequently: true })!
-  context.font = '900 ' + EM + 'px ' + JSON.stringify(part('words')('font-family')) + ', ' + FALLBACK
-  context.letterSpacing = words!.spacing * EM + 'px'
-  return { flat, context }
-}
+/** Parts of a text with their places in the flat text. */
+type Piece = { text: string; at: number }
 
-let ruler: CanvasRenderingContext2D | undefined
-function measured(text: string) {
-  ruler ??= flatCanvas(1, 1).context
-  const { width, ...box } = readMetrics(ruler.measureText(text))
-  return { width, ...box, ink: Math.max(1, box.left + box.right) }
-}
-const readMetrics = (metrics: TextMetrics) => ({
-  width: metrics.width,
-  left: metrics.actualBoundingBoxLeft,
-  right: metrics.actualBoundingBoxRight,
-  ascent: metrics.actualBoundingBoxAscent,
-  descent: metrics.actualBoundingBoxDescent,
-})
+/** Letters of a word may join or change beside each other. Those of East Asia don't. */
+const WORDS = new RegExp(FOREIGN.source + '|[^\\\\s' + FOREIGN.source.slice(1) + '+', 'g')
+const wordsIn = (text: string): Piece[] =>
+  [...text.matchAll(WORDS)].map(({ 0: word, index }) => ({
+    text: word,
+    at: measured(text.slice(0, index + word.length)).width - measured(word).width,
+  }))
 
 /** Each letter with its place in the flat text. */
 function spelled(text: string) {
@@ -174,7 +174,7 @@ function spelled(text: string) {
     const isSpace = /\\s/.test(char)
     const beginsWord = isBetween && !isSpace
     isBetween = isSpace
-    return isSpace ? [] : [{ char, beginsWord, at: measured(before).width - measured(char).width }]
+    return isSpace ? [] : [{ text: char, beginsWord, at: measured(before).width - measured(char).width }]
   })
 }
 
@@ -190,14 +190,20 @@ function placed(text: string, line: Line) {
   const begin = align === 'right' ? 1 - share : align === 'center' ? (1 - share) / 2 : 0
   const { squeeze } = line
   const along = (ratio: number) => begin + ((ratio * (1 + squeeze)) / (1 + ratio * squeeze)) * share
-  return { ink, tall, foreign, scale, share, begin, along }
+  /** Where a point of the flat text, counted from its start on the baseline, comes to lie. */
+  const lay = (x: number, y: number): Point => {
+    const s = along((x + ink.left) / ink.ink)
+    const [top, bottom] = [curveAt(line.top, s), curveAt(line.bottom, s)]
+    const depth = ((y + (foreign ? ink.ascent : line.ascent * EM)) * scale) / tall
+    return onCanvas(line, s, top + depth * (bottom - top))
+  }
+  return { ink, along, lay }
 }
 
 const curveAt = ([c0, c1, c2]: Curve, s: number) => c0 + c1 * s + c2 * s * s
 
-// The plane of the words: the unit square laid onto their four corners, and the way back.
+// The plane of the words: the unit square laid onto their four corners.
 
-type Matrix = number[]
 const onto = (() => {
   if (!words) return []
   const [[ax, ay], [bx, by], [cx, cy], [dx, dy]] = words.quad
@@ -208,136 +214,52 @@ const onto = (() => {
   const h = (ux * sy - sx * uy) / size
   return [bx - ax + g * bx, dx - ax + h * dx, ax, by - ay + g * by, dy - ay + h * dy, ay, g, h, 1]
 })()
-const back = (() => {
-  const [a, b, c, d, e, f, g, h, i] = onto
-  return [e * i - f * h, c * h - b * i, b * f - c * e, f * g - d * i, a * i - c * g, c * d - a * f, d * h - e * g, b * g - a * h, a * e - b * d]
-})()
-function mapped(m: Matrix, x: number, y: number): Point {
-  const depth = m[6] * x + m[7] * y + m[8] || 1e-9
-  return [(m[0] * x + m[1] * y + m[2]) / depth, (m[3] * x + m[4] * y + m[5]) / depth]
-}
-const onCanvas = ({ x, y }: Line, s: number, v: number) =>
-  mapped(onto, x[0] + s * (x[1] - x[0]), y[0] + v * (y[1] - y[0]))
-
-type Typing = { line: Line; area: [left: number, top: number, right: number, bottom: number]; flat: ImageData; up: number; way: ReturnType<typeof placed> }
-
-/** A line typed flat, or one of its letters, and where on the canvas it will lie. */
-function typedLine(text: string, line: Line, letter: { char: string; at: number } | null): Typing | null {
-  const way = placed(text, line)
-  const { ink, tall, share, begin, along } = way
-  const up = Math.ceil(Math.max(ink.ascent, line.ascent * EM)) + MARGIN
-  const down = Math.ceil(Math.max(ink.descent, line.descent * EM, 0)) + MARGIN
-  const { flat, context } = flatCanvas(Math.ceil(ink.ink) + 2 * MARGIN, up + down)
-  context.fillText(letter?.char ?? text, MARGIN + ink.left + (letter?.at ?? 0), up)
-
-  let [from, to] = [begin, begin + share]
-  if (letter) {
-    const own = measured(letter.char)
-    from = along((ink.left + letter.at - own.left) / ink.ink)
-    to = along((ink.left + letter.at + own.right) / ink.ink)
-  }
-  const points = Array.from({ length: 25 }, (_, index) => from + ((to - from) * index) / 24).flatMap(s => {
-    const [top, bottom] = [curveAt(line.top, s), curveAt(line.bottom, s)]
-    return [-up / tall, 0, 1, 1 + down / tall].map(v => onCanvas(line, s, top + v * (bottom - top)))
-  })
-  const [xs, ys] = [points.map(([x]) => x), points.map(([, y]) => y)]
-  const area: Typing['area'] = [
-    Math.max(0, Math.floor(Math.min(...xs)) - 1),
-    Math.max(0, Math.floor(Math.min(...ys)) - 1),
-    Math.min(canvas.width, Math.ceil(Math.max(...xs)) + 1),
-    Math.min(canvas.height, Math.ceil(Math.max(...ys)) + 1),
-  ]
-  if (!(area[2] > area[0] && area[3] > area[1])) return null
-  return { line, area, flat: context.getImageData(0, 0, flat.width, flat.height), up, way }
+function onCanvas(line: Line, s: number, v: number): Point {
+  const x = line.x[0] + s * (line.x[1] - line.x[0])
+  const y = line.y[0] + v * (line.y[1] - line.y[0])
+  const depth = onto[6] * x + onto[7] * y + onto[8] || 1e-9
+  return [(onto[0] * x + onto[1] * y + onto[2]) / depth, (onto[3] * x + onto[4] * y + onto[5]) / depth]
 }
 
-function drawnSheet(lines: string[], wanted: number | 'all'): Sheet | null {
+function shapesIn(lines: string[], wanted: number | 'all'): Shape[] {
   let lettersBefore = 0
-  const typings = lines.flatMap((text, index) => {
+  return lines.flatMap((text, index) => {
     if (!text) return []
     const line = words!.lines[index]
-    if (wanted === 'all') return typedLine(text, line, null) ?? []
-    const letters = spelled(text)
-    const letter = letters[wanted - lettersBefore]
+    const way = placed(text, line)
+    const letters = wanted === 'all' ? [] : spelled(text)
+    const pieces = wanted === 'all' ? wordsIn(text) : [letters[wanted - lettersBefore] ?? []].flat()
     lettersBefore += letters.length
-    return (letter && typedLine(text, line, letter)) ?? []
+    if (pieces.length === 0) return []
+    const outlines = pieces.flatMap(({ text, at }) =>
+      outlinesOf(text).map(outline => outline.map(([x, y]) => way.lay(x + at, y))),
+    )
+    return { path: outlines.map(pathAlong).join(''), bands: bandsAlong(line, way.along(0), way.along(1)) }
   })
-  if (typings.length === 0) return null
-  const edge = (at: 0 | 1 | 2 | 3, pick: (...values: number[]) => number) => pick(...typings.map(({ area }) => area[at]))
-  const [x, y] = [edge(0, Math.min), edge(1, Math.min)]
-  const picture = document.createElement('canvas')
-  picture.width = edge(2, Math.max) - x
-  picture.height = edge(3, Math.max) - y
-  const context = picture.getContext('2d')!
-  const pixels = context.createImageData(picture.width, picture.height)
-  const p = part('words')
-  const colors = [colorOf(p('color')), colorOf(p('color-bottom'))]
-  for (const typing of typings) bend(typing, pixels, x, y, colors)
-  context.putImageData(pixels, 0, 0)
-  return { picture, x, y }
 }
 
-function colorOf(color: string) {
-  const { context } = flatCanvas(1, 1)
-  context.fillStyle = color
-  context.fillRect(0, 0, 1, 1)
-  return context.getImageData(0, 0, 1, 1).data
-}
+const BANDS = 24
 
-/** Looks up for every pixel which place of the flat text falls on it. */
-function bend({ line, area, flat, up, way }: Typing, pixels: ImageData, left: number, top: number, colors: Uint8ClampedArray[]) {
-  const { ink, tall, foreign, scale, share, begin } = way
-  const { squeeze } = line
-  const inkTop = up - (foreign ? ink.ascent : line.ascent * EM)
-  const [stripX, stripWidth] = [line.x[0], line.x[1] - line.x[0] || 1e-9]
-  const [stripY, stripHeight] = [line.y[0], line.y[1] - line.y[0] || 1e-9]
-  const [t0, t1, t2] = line.top
-  const [b0, b1, b2] = line.bottom
-  const [m0, m1, m2, m3, m4, m5, m6, m7, m8] = back
-  const { width, height, data } = flat
-  const [upper, lower] = colors
-  const { data: drawn } = pixels
-  for (let y = area[1]; y < area[3]; y++) {
-    for (let x = area[0]; x < area[2]; x++) {
-      let sum = 0
-      let depth = 0
-      for (let sample = 0; sample < 4; sample++) {
-        // Two opposite corners tell of most pixels that they are all letter or none.
-        if (sample === 2 && (sum < 0.01 || sum > 509.9)) {
-          sum *= 2
-          depth *= 2
-          break
-        }
-        const px = x + (sample === 0 || sample === 2 ? 0.25 : 0.75)
-        const py = y + (sample === 0 || sample === 3 ? 0.25 : 0.75)
-        const w = m6 * px + m7 * py + m8 || 1e-9
-        const s = ((m0 * px + m1 * py + m2) / w - stripX) / stripWidth
-        const ratio = (s - begin) / share
-        if (!(ratio >= -0.02 && ratio <= 1.02)) continue
-        const over = t0 + t1 * s + t2 * s * s
-        const under = b0 + b1 * s + b2 * s * s
-        const d = (((m3 * px + m4 * py + m5) / w - stripY) / stripHeight - over) / Math.max(1e-6, under - over)
-        depth += d / 4
-        const fx = MARGIN + (ratio / (1 + squeeze - squeeze * ratio)) * ink.ink - 0.5
-        const fy = inkTop + (d * tall) / scale - 0.5
-        const ix = Math.floor(fx)
-        const iy = Math.floor(fy)
-        if (!(ix >= 0 && iy >= 0 && ix < width - 1 && iy < height - 1)) continue
-        const at = (iy * width + ix) * 4 + 3
-        const rx = fx - ix
-        const ry = fy - iy
-        sum +=
-          (data[at] * (1 - rx) + data[at + 4] * rx) * (1 - ry) +
-          (data[at + width * 4] * (1 - rx) + data[at + width * 4 + 4] * rx) * ry
-      }
-      if (sum < 1) continue
-      const to = ((y - top) * pixels.width + x - left) * 4
-      const t = Math.min(1, Math.max(0, depth))
-      for (let channel = 0; channel < 3; channel++)
-        drawn[to + channel] = Math.round(upper[channel] + (lower[channel] - upper[channel]) * t)
-      drawn[to + 3] = Math.max(drawn[to + 3], Math.round(sum / 4))
-    }
+/** Colours run from the top of the letters to their bottom, wherever these are. */
+function bandsAlong(line: Line, start: number, end: number): Band[] {
+  const at = (band: number, depth: number) => {
+    const s = start + ((end - start) * band) / BANDS
+    const [top, bottom] = [curveAt(line.top, s), curveAt(line.bottom, s)]
+    return onCanvas(line, s, top + depth * (bottom - top))
   }
+  return Array.from({ length: BANDS }, (_, band) => {
+    const [from, to] = [at(band + 0.5, 0), at(band + 0.5, 1)]
+    const [before, after] = [at(band, 0.5), at(band + 1, 0.5)]
+    // Square to the line, even where its letters lean.
+    const [nx, ny] = [before[1] - after[1], after[0] - before[0]]
+    const long = ((to[0] - from[0]) * nx + (to[1] - from[1]) * ny) / (nx * nx + ny * ny || 1e-9)
+    const [first, next] = [band === 0 ? -1 : band, band === BANDS - 1 ? BANDS + 1 : band + 1]
+    return {
+      path: pathThrough([at(first, -1), at(next, -1), at(next, 2), at(first, 2)]),
+      from,
+      to: [from[0] + nx * long, from[1] + ny * long],
+    }
+  })
 }
 
 /** Where each letter is, of the found words or of those that were typed instead. */
@@ -352,7 +274,7 @@ export function lettersOf(cue: Cue): Letter[] {
     if (!text) continue
     const line = words.lines[index]
     const { ink, along } = placed(text, line)
-    const places = spelled(text).map(({ char, beginsWord, at }) => {
+    const places = spelled(text).map(({ text: char, beginsWord, at }) => {
       const own = measured(char)
       if (beginsWord) word++
       const start = ink.left + at

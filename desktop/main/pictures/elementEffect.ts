@@ -6,6 +6,7 @@ import { basename, extname, join } from 'node:path'
 import { type EffectMeta, type EffectTemplate, effectLink } from '../../../shared/effectFormat'
 import { ELEMENT_EFFECT, elementSpec } from '../../../shared/elementSource'
 import { LAYERS_EFFECT } from '../../../shared/layersSource'
+import { LETTERS } from '../../../shared/letterSource'
 import { HOWTO } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import type { PictureElement } from '../../bridge/found'
@@ -51,6 +52,7 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
   for (const { file, key } of pictures) copyFileSync(file, join(folder, 'public', `${key}.png`))
   writeFileSync(join(folder, 'src', 'Effect.tsx'), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
   if (!isLayered) {
+    writeFileSync(join(folder, 'src', 'letters.ts'), LETTERS)
     const spec = join(folder, SPEC_FILE)
     writeFileSync(spec, elementSpec(readFileSync(spec, 'utf8')))
   }
