@@ -21,8 +21,8 @@ import { build as bundle } from 'esbuild'
 export const repoDir = fileURLToPath(new URL('..', import.meta.url))
 export const buildDir = join(repoDir, '.build')
 
-/** Files that run as processes of their own, by name: found anywhere in the core, built beside main.js. */
-const workerNames = ['transcribe', 'linuxSpeech', 'effectKit']
+/** Files that run as processes or threads of their own, by name: found anywhere in the core, built beside main.js. */
+const workerNames = ['transcribe', 'linuxSpeech', 'effectKit', 'cutterThread']
 
 type Target = {
   name: string

@@ -29,10 +29,13 @@ export function rectOf(box: Box, { width, height }: Size): Area {
 }
 
 /** Room around an element in which its background shows. */
-export const marginOf = ({ w, h }: Area) => Math.max(10, Math.round(0.3 * Math.min(w, h)))
+const marginOf = ({ w, h }: Area) => Math.max(10, Math.round(0.3 * Math.min(w, h)))
 
 export const grown = ({ x, y, w, h }: Area, by: number, { width, height }: Size): Area =>
   common({ x: x - by, y: y - by, w: w + 2 * by, h: h + 2 * by }, { x: 0, y: 0, w: width, h: height })
+
+/** The part of the picture in which an element with that rectangle is looked for. */
+export const areaAround = (rect: Area, picture: Size): Area => grown(rect, marginOf(rect), picture)
 
 /** What lies in both; its sides are 0 when nothing does. */
 export function common(a: Area, b: Area): Area {
@@ -54,14 +57,17 @@ export const holds = (outer: Area, inner: Area) =>
 export const maskAt = (mask: SubjectMask, x: number, y: number): number =>
   inRect(areaOf(mask), x, y) ? mask.data[(y - mask.y) * mask.width + x - mask.x]! : 0
 
-/** Calls back for each pixel that lies in both, with its place in the maps of either. */
-export function eachCommon(a: Area, b: Area, visit: (inA: number, inB: number) => void) {
+/** Calls back for each row of pixels that lies in both, with where it begins in the maps of either. */
+export function eachCommonRow(a: Area, b: Area, visit: (inA: number, inB: number, length: number) => void) {
   const { x, y, w, h } = common(a, b)
-  for (let row = y; row < y + h; row++) {
-    let inA = (row - a.y) * a.w + x - a.x
-    let inB = (row - b.y) * b.w + x - b.x
-    for (const end = inA + w; inA < end; ) visit(inA++, inB++)
-  }
+  for (let row = y; row < y + h; row++) visit((row - a.y) * a.w + x - a.x, (row - b.y) * b.w + x - b.x, w)
+}
+
+/** The same for each pixel. */
+export function eachCommon(a: Area, b: Area, visit: (inA: number, inB: number) => void) {
+  eachCommonRow(a, b, (inA, inB, length) => {
+    for (const end = inA + length; inA < end; ) visit(inA++, inB++)
+  })
 }
 
 export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))

@@ -1,6 +1,6 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { areaOf, type CutImage, clamp, eachCommon, grown, where } from './areas'
+import { areaOf, type CutImage, clamp, eachCommon, eachCommonRow, grown, notAbove } from './areas'
 import { stepsFrom } from './distances'
 import { runInto } from './pour'
 
@@ -26,9 +26,10 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
   const reach = Math.max(2, Math.round(0.005 * Math.max(width, height)))
   /** What lies under the next cut-out: the background with all before it. */
   const under = new Float32Array(width * height * 3)
-  for (let pixel = 0; pixel < width * height; pixel++) {
-    for (let channel = 0; channel < 3; channel++)
-      under[pixel * 3 + channel] = background.data[pixel * 4 + channel]!
+  for (let from = 0, to = 0; to < under.length; from += 4, to += 3) {
+    under[to] = background.data[from]!
+    under[to + 1] = background.data[from + 1]!
+    under[to + 2] = background.data[from + 2]!
   }
   /** Where solid ones before it are opaque. */
   const body = new Uint8Array(width * height)
@@ -36,27 +37,36 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
 
   return cuts.map(({ cut, solid }, index) => {
     const closed = solid ? close(cut, index) : cut
-    eachCommon(all, areaOf(closed), (pixel, at) => {
-      const alpha = closed.data[at * 4 + 3]! / 255
-      if (alpha === 0) return
-      for (let channel = 0; channel < 3; channel++) {
-        const value = closed.data[at * 4 + channel]! * alpha + under[pixel * 3 + channel]! * (1 - alpha)
-        under[pixel * 3 + channel] = value
-      }
-      if (solid && alpha > 0.8) body[pixel] = 1
-    })
+    layOver(closed)
+    if (solid) {
+      eachCommon(all, areaOf(closed), (pixel, at) => {
+        if (closed.data[at * 4 + 3]! > 204) body[pixel] = 1
+      })
+    }
     return closed
   })
+
+  function layOver({ data, ...place }: CutImage) {
+    eachCommonRow(all, areaOf(place), (pixel, at, length) => {
+      for (let to = pixel * 3, from = at * 4; to < (pixel + length) * 3; to += 3, from += 4) {
+        const alpha = data[from + 3]! / 255
+        if (alpha === 0) continue
+        under[to] = data[from]! * alpha + under[to]! * (1 - alpha)
+        under[to + 1] = data[from + 1]! * alpha + under[to + 1]! * (1 - alpha)
+        under[to + 2] = data[from + 2]! * alpha + under[to + 2]! * (1 - alpha)
+      }
+    })
+  }
 
   function close(cut: CutImage, index: number): CutImage {
     const area = grown(areaOf(cut), reach, picture)
     const { w, h } = area
     const data = new Uint8Array(w * h * 4)
     const on = new Uint8Array(w * h)
-    eachCommon(area, areaOf(cut), (at, inCut) => {
-      data.set(cut.data.subarray(inCut * 4, inCut * 4 + 4), at * 4)
-      if (data[at * 4 + 3]! > 127) on[at] = 1
-    })
+    eachCommonRow(area, areaOf(cut), (at, inCut, length) =>
+      data.set(cut.data.subarray(inCut * 4, (inCut + length) * 4), at * 4),
+    )
+    for (let at = 0; at < on.length; at++) if (data[at * 4 + 3]! > 127) on[at] = 1
     const veil = new Uint8Array(w * h)
     for (const later of cuts.slice(index + 1)) {
       eachCommon(area, areaOf(later.cut), (at, inCut) => {
@@ -64,7 +74,7 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
       })
     }
     const beside = stepsFrom(on, w, h)
-    const off = where(on, value => value === 0)
+    const off = notAbove(on, 0)
     const inside = stepsFrom(off, w, h)
     const front = stepsFrom(veil, w, h)
     const behind = paints.slice(0, index).reverse()
@@ -195,7 +205,7 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
 }
 
 /** The colours of the opaque pixels, run out over the rim around them. */
-function rimColors(data: Uint8Array, beside: Float32Array, size: [w: number, h: number], reach: number) {
+function rimColors(data: Uint8Array, beside: Uint8Array, size: [w: number, h: number], reach: number) {
   const colors = new Float32Array(beside.length * 3)
   const opaque = new Uint8Array(beside.length)
   const rim = new Uint8Array(beside.length)

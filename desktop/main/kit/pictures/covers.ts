@@ -5,13 +5,12 @@ import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import {
   above,
+  areaAround,
   areaOf,
   clamp,
   eachCommon,
-  grown,
   holds,
   inRect,
-  marginOf,
   maskAt,
   meet,
   notAbove,
@@ -49,20 +48,27 @@ type Sides = {
 }
 
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
-const LARGE = 600
+const LARGE = 300
 
+/** A picture with its elements, back to front, and the subjects that the system found in all of it and around them. */
+export type CutterInput = {
+  picture: RgbaImage
+  elements: readonly CutterElement[]
+  whole: readonly SubjectMask[]
+  around: Readonly<Record<string, readonly SubjectMask[]>>
+}
+
+/** `known` are the covers of all elements, if somebody has found them already. */
 export function createCovers(
-  picture: RgbaImage,
-  elements: readonly CutterElement[],
-  whole: readonly SubjectMask[] = [],
-  around: Readonly<Record<string, readonly SubjectMask[]>> = {},
+  { picture, elements, whole, around }: CutterInput,
+  known: readonly ElementCover[] = [],
 ) {
   const shapes = elements.map(element => {
     const rect = rectOf(element.box, picture)
-    const area = grown(rect, marginOf(rect), picture)
+    const area = areaAround(rect, picture)
     return { element, rect, area, isSolid: element.solid && !element.words }
   })
-  const covers = new Map<number, ElementCover>()
+  const covers = new Map(known.entries())
   const smallPictures = new Map<number, RgbaImage>()
   const subjects = new Map<number, SubjectMask | null>()
   const straight = new Map<number, Sides>()

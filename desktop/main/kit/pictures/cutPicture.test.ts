@@ -193,7 +193,7 @@ test('a subject that the system found is the cut-out, and what is no element tak
     { id: 'E1', words: true, solid: false, box: { x: 0.125, y: 0.444, width: 0.75, height: 0.084 } },
     { id: 'E2', words: false, solid: true, box: { x: 0.208, y: 0.347, width: 0.209, height: 0.278 } },
   ]
-  const cutter = createCutter(picture, elements, [ball, hand])
+  const cutter = createCutter({ picture, elements, whole: [ball, hand], around: {} })
   const cut = cutter.cut('E2')!
   expect([cut.x, cut.y, cut.width, cut.height]).toEqual([100, 125, 100, 100])
   const word = cutter.cut('E1')!

@@ -4,10 +4,11 @@ import { writeAtomic } from '../../../../shared/node/wholeFile'
 import { backgroundOf } from './backgroundOf'
 import { closeRims } from './closeRims'
 import { composePicture, cutFile, fractions } from './composePicture'
+import { cutTogether } from './cutTogether'
 import { BACKGROUND, type ElementCuts, isCutOut, type Outline, type PictureCommands } from './elementFolder'
-import { openCutter } from './openCutter'
 import { frameOf, pointsOf } from './outlines'
 import { asSharp, writePng } from './pictureFiles'
+import { readCutterInput } from './readCutterInput'
 
 const PIECE_UNITS = 10_000
 const CORNERS: Outline = [
@@ -23,35 +24,38 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
   pieces = {},
   alone = false,
 }) => {
-  const { picture, cut } = await openCutter(dir, elements)
+  const input = await readCutterInput(dir, elements)
+  const { picture } = input
   const { width, height } = picture
   const toPixels = (points: Outline): Outline =>
     points.map(([x, y]) => [(x * width) / PIECE_UNITS, (y * height) / PIECE_UNITS])
+  const missing = Object.entries(pieces).map(([id, paths]) => [id, paths.flatMap(pointsOf).map(toPixels)])
 
-  const found = elements.filter(isCutOut).flatMap(({ id, solid = false, text }) => {
-    const missing = (pieces[id] ?? []).flatMap(pointsOf).map(toPixels)
-    const image = cut(id, missing)
-    return image ? [{ id, cut: image, solid: solid && text === null }] : []
+  const images = await cutTogether(input, Object.fromEntries(missing))
+  const found = elements.filter(isCutOut).flatMap(({ id, solid = false, text }, index) => {
+    const cut = images[index]
+    return cut ? [{ id, cut, solid: solid && text === null }] : []
   })
   // Rims that are closed later may grow and become uneven, which is nothing to draw around.
   const outlines = found.map(({ cut, solid }) => frameOf(cut, { alongRim: solid }))
-  const images = found.map(({ cut }) => cut)
-  const plate = alone ? null : backgroundOf(picture, images)
-  const closed = plate ? closeRims(picture, plate, found) : images
+  const cutOuts = found.map(({ cut }) => cut)
+  const plate = alone ? null : backgroundOf(picture, cutOuts)
+  const closed = plate ? closeRims(picture, plate, found) : cutOuts
 
   // Without this file the folder counts as not cut: whoever ends us now leaves no places that belong to old cut-outs.
   const cutsFile = join(dir, 'cuts.json')
   await rm(cutsFile, { force: true })
   const cuts: ElementCuts['cuts'] = {}
   for (const element of elements.filter(isCutOut)) cuts[element.id] = null
-  for (const [index, { id }] of found.entries()) {
+  const written = found.map(({ id }, index) => {
     const { x, y, ...image } = closed[index]!
-    await writePng(asSharp(image), cutFile(dir, id))
     const outline = fractions(outlines[index]!, picture)
     cuts[id] = { x, y, width: image.width, height: image.height, outline }
-  }
+    return writePng(asSharp(image), cutFile(dir, id))
+  })
   if (!alone) cuts[BACKGROUND] = plate && { x: 0, y: 0, width, height, outline: CORNERS }
-  if (plate) await writePng(asSharp(plate), cutFile(dir, BACKGROUND))
+  if (plate) written.push(writePng(asSharp(plate), cutFile(dir, BACKGROUND)))
+  await Promise.all(written)
   for (const { id, of } of elements) {
     if (!of) continue
     const layers = elements.flatMap(member => {

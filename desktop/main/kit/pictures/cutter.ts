@@ -3,20 +3,9 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import {
-  above,
-  type CutImage,
-  clamp,
-  common,
-  cropped,
-  eachCommon,
-  grown,
-  meet,
-  type SubjectMask,
-  where,
-} from './areas'
+import { above, type CutImage, clamp, common, cropped, eachCommon, grown, meet, where } from './areas'
 import { dropSpecks, pieces } from './components'
-import { type CutterElement, createCovers } from './covers'
+import { type CutterInput, createCovers, type ElementCover } from './covers'
 import { distance } from './distances'
 import type { Outline } from './elementFolder'
 import { fillHole } from './fillHole'
@@ -32,21 +21,12 @@ const FRONT_REACH = 26
 /** JPEG works in squares of 16 pixels. */
 const FRINGE = 16
 
-export function createCutter(
-  picture: RgbaImage,
-  elements: readonly CutterElement[],
-  whole: readonly SubjectMask[] = [],
-  around: Readonly<Record<string, readonly SubjectMask[]>> = {},
-) {
+export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
+  const { picture, whole } = input
   const { width, data } = picture
-  const { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise } = createCovers(
-    picture,
-    elements,
-    whole,
-    around,
-  )
+  const { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise } = createCovers(input, known)
 
-  const indexOf = (id: string) => elements.findIndex(element => element.id === id)
+  const indexOf = (id: string) => shapes.findIndex(({ element }) => element.id === id)
 
   function hidden(id: string): HiddenBox | null {
     const index = indexOf(id)
@@ -77,8 +57,10 @@ export function createCutter(
     for (let y = 0, at = 0; y < h; y++) {
       let pixel = ((area.y + y) * width + area.x) * 4
       for (const end = at + w; at < end; at++, pixel += 4) {
-        if (paint && alpha[at]! <= 0.97) colors.set(paint, at * 3)
-        else for (let channel = 0; channel < 3; channel++) colors[at * 3 + channel] = data[pixel + channel]!
+        const isPaint = paint !== null && alpha[at]! <= 0.97
+        colors[at * 3] = isPaint ? paint[0] : data[pixel]!
+        colors[at * 3 + 1] = isPaint ? paint[1] : data[pixel + 1]!
+        colors[at * 3 + 2] = isPaint ? paint[2] : data[pixel + 2]!
       }
     }
 
@@ -217,7 +199,7 @@ export function createCutter(
     for (let at = 0; at < alpha.length; at++) if (near[at]! <= 7 && closed[at]! > 2.5) alpha[at] = 1
   }
 
-  return { cut, hidden }
+  return { coverOf, cut, hidden }
 }
 
 const isLike = (colors: Float32Array, at: number, [r, g, b]: Rgb) =>

@@ -1,4 +1,4 @@
-import { clamp, common, where } from './areas'
+import { clamp, common } from './areas'
 import { stepsFrom } from './distances'
 import { evenOut } from './evenOut'
 import { whereSet } from './halved'
@@ -27,58 +27,82 @@ export function fillHole(
 ) {
   if (!source.includes(1) || !hole.includes(1)) return
   const woven = rough ?? roughPieces(data, hole, source, { w, h })
-
-  let known = source
-  if (collar > 0) {
-    const smooth = where(hole, (on, at) => on > 0 && !woven[at])
-    const steps = stepsFrom(smooth, w, h)
-    known = where(source, (on, at) => on > 0 && (steps[at]! > collar || isMiddle(steps, at, w)))
-    if (!known.includes(1)) known = source
+  const known = collar > 0 ? withoutCollar(source, hole, woven, { w, h }, collar) : source
+  const rgb = new Float32Array(w * h * 3)
+  let isOpaque = true
+  for (let at = 0, from = 0, to = 0; at < hole.length; at++, from += 4, to += 3) {
+    rgb[to] = data[from]!
+    rgb[to + 1] = data[from + 1]!
+    rgb[to + 2] = data[from + 2]!
+    if (data[from + 3]! < 255) isOpaque = false
   }
-  const filled = new Float32Array(data)
-  spread(filled, known, w, h, 4)
+  spread(rgb, known, w, h, 3)
+  const alpha = isOpaque ? null : Float32Array.from(hole, (_, at) => data[at * 4 + 3]!)
+  if (alpha) spread(alpha, known, w, h, 1)
 
-  const texture = woven.includes(1) ? new Float32Array(w * h * 3) : null
-  if (texture) {
-    for (let at = 0; at < woven.length; at++) {
-      const from = woven[at] ? filled : data
-      for (let channel = 0; channel < 3; channel++) texture[at * 3 + channel] = from[at * 4 + channel]!
-    }
-  }
   for (let at = 0; at < hole.length; at++) {
-    if (hole[at]) copy(data, filled, at)
-    else if (source[at] && !known[at]) blend(data, filled, at)
+    if (known[at] && !hole[at]) continue
+    const [r, g, b] = [data[at * 4]!, data[at * 4 + 1]!, data[at * 4 + 2]!]
+    const surfaceAlpha = alpha ? alpha[at]! : 255
+    if (hole[at]) blend(data, rgb, surfaceAlpha, at, 1)
+    else if (source[at]) blend(data, rgb, surfaceAlpha, at, shareOf(data, rgb, surfaceAlpha, at))
+    // What is woven next begins with the surface where it is a hole, and sees the picture elsewhere.
+    if (woven[at]) continue
+    rgb[at * 3] = r
+    rgb[at * 3 + 1] = g
+    rgb[at * 3 + 2] = b
   }
-  if (!texture) return
-  const match = weave({ rgb: texture, source, hole: woven, w, h })
-  if (match) evenOut({ rgb: texture, source, hole: woven, match, w, h })
+  if (!woven.includes(1)) return
+  const match = weave({ rgb, source, hole: woven, w, h })
+  if (match) evenOut({ rgb, source, hole: woven, match, w, h })
   for (const at of whereSet(woven, 1)) {
     for (let channel = 0; channel < 3; channel++)
-      data[at * 4 + channel] = clamp(Math.round(texture[at * 3 + channel]!), 0, 255)
+      data[at * 4 + channel] = clamp(Math.round(rgb[at * 3 + channel]!), 0, 255)
   }
+}
+
+/** The source without what lies close to a smooth hole, unless that were all. */
+function withoutCollar(
+  source: Uint8Array,
+  hole: Uint8Array,
+  woven: Uint8Array,
+  { w, h }: Size,
+  collar: number,
+): Uint8Array {
+  const smooth = new Uint8Array(w * h)
+  for (let at = 0; at < smooth.length; at++) if (hole[at] && !woven[at]) smooth[at] = 1
+  const steps = stepsFrom(smooth, w, h)
+  const known = source.slice()
+  for (let at = 0; at < known.length; at++)
+    if (steps[at]! <= collar && known[at] && !isMiddle(steps, at, w)) known[at] = 0
+  return known.includes(1) ? known : source
 }
 
 /**
  * Whether no neighbour lies further from the hole. Between two letters all is collar: without its middle line nothing
  * would tell how the background goes on there.
  */
-function isMiddle(steps: Float32Array, at: number, w: number): boolean {
+function isMiddle(steps: Uint8Array, at: number, w: number): boolean {
   const own = steps[at]!
   const isFurther = (other: number) => steps[other]! > own
   return !(isFurther(at - 1) || isFurther(at + 1) || isFurther(at - w) || isFurther(at + w))
 }
 
-function copy(data: Uint8Array, filled: Float32Array, pixel: number) {
-  for (let at = pixel * 4; at < pixel * 4 + 4; at++) data[at] = clamp(Math.round(filled[at]!), 0, 255)
+/** Where the picture differs much from the surface, something stands there that must stay. */
+function shareOf(data: Uint8Array, rgb: Float32Array, alpha: number, at: number): number {
+  let off = Math.abs(data[at * 4 + 3]! - alpha)
+  for (let channel = 0; channel < 3; channel++)
+    off = Math.max(off, Math.abs(data[at * 4 + channel]! - rgb[at * 3 + channel]!))
+  return clamp((30 - off) / 14, 0, 1)
 }
 
-/** Where the picture differs much from the surface, something stands there that must stay. */
-function blend(data: Uint8Array, filled: Float32Array, pixel: number) {
-  let off = 0
-  for (let at = pixel * 4; at < pixel * 4 + 4; at++) off = Math.max(off, Math.abs(data[at]! - filled[at]!))
-  const part = clamp((30 - off) / 14, 0, 1)
-  for (let at = pixel * 4; at < pixel * 4 + 4; at++)
-    data[at] = Math.round(data[at]! * (1 - part) + filled[at]! * part)
+/** Gives the pixel that share of the surface. */
+function blend(data: Uint8Array, rgb: Float32Array, alpha: number, at: number, share: number) {
+  for (let channel = 0; channel < 3; channel++)
+    data[at * 4 + channel] = Math.round(
+      data[at * 4 + channel]! * (1 - share) + rgb[at * 3 + channel]! * share,
+    )
+  data[at * 4 + 3] = Math.round(data[at * 4 + 3]! * (1 - share) + alpha * share)
 }
 
 /** The connected parts of the hole around which the picture is rough. */

@@ -12,19 +12,25 @@ export function half(
   const H = Math.max(1, Math.ceil(h / 2))
   const out = { values: new Float32Array(W * H * channels), known: new Uint8Array(W * H), w: W, h: H }
   for (let y = 0, cell = 0; y < H; y++) {
+    const below = 2 * y + 1 < h ? w : 0
     for (let x = 0; x < W; x++, cell++) {
-      let count = 0
-      for (let row = 2 * y; row < Math.min(h, 2 * y + 2); row++) {
-        for (let at = row * w + 2 * x; at < row * w + Math.min(w, 2 * x + 2); at++) {
-          if (!known[at]) continue
-          count++
-          for (let channel = 0; channel < channels; channel++)
-            out.values[cell * channels + channel]! += values[at * channels + channel]!
-        }
-      }
+      const one = 2 * y * w + 2 * x
+      const beside = 2 * x + 1 < w ? 1 : 0
+      const hasOne = known[one]!
+      const hasRight = beside && known[one + 1]!
+      const hasLower = below && known[one + w]!
+      const hasLast = beside && below && known[one + w + 1]!
+      const count = hasOne + hasRight + hasLower + hasLast
       if (count === 0) continue
       out.known[cell] = 1
-      for (let at = cell * channels; at < (cell + 1) * channels; at++) out.values[at]! /= count
+      for (let channel = 0; channel < channels; channel++) {
+        const from = one * channels + channel
+        let sum = hasOne ? values[from]! : 0
+        if (hasRight) sum = Math.fround(sum + values[from + channels]!)
+        if (hasLower) sum = Math.fround(sum + values[from + w * channels]!)
+        if (hasLast) sum = Math.fround(sum + values[from + (w + 1) * channels]!)
+        out.values[cell * channels + channel] = sum / count
+      }
     }
   }
   return out

@@ -1,14 +1,17 @@
 import { join } from 'node:path'
 import { areaOf, eachCommon } from './areas'
+import { createCutter } from './cutter'
 import { type HiddenElement, isCutOut, type PictureCommands } from './elementFolder'
-import { openCutter } from './openCutter'
 import { asSharp, partOf, writeJpeg } from './pictureFiles'
+import { readCutterInput } from './readCutterInput'
 
 /** The longer side that the pictures are brought to, if that takes no more than four times their size. */
 const ASKED = 1400
 
 export const hiddenPicture: PictureCommands['hiddenPicture'] = async ({ dir, elements }) => {
-  const { picture, cut, hidden } = await openCutter(dir, elements)
+  const input = await readCutterInput(dir, elements)
+  const { picture } = input
+  const { cut, hidden } = createCutter(input)
   const found: HiddenElement[] = []
   for (const { id, title, text } of elements.filter(isCutOut)) {
     const box = hidden(id)

@@ -38,11 +38,11 @@ type Field = { match: Int32Array; w: number; h: number }
 
 /** Random numbers from 0 to 1 that repeat for the same seed. */
 export function chance(seed: number): () => number {
-  let a = seed >>> 0
+  let a = seed | 0
   return () => {
-    a = (a + 0x6d2b79f5) >>> 0
+    a = (a + 0x6d2b79f5) | 0
     let t = Math.imul(a ^ (a >>> 15), a | 1)
-    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
+    t ^= (t + Math.imul(t ^ (t >>> 7), t | 61)) | 0
     return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32
   }
 }
@@ -58,17 +58,23 @@ export function weave(level: WeaveLevel): Int32Array | null {
 }
 
 function coarser({ rgb, source, hole, w, h }: WeaveLevel): WeaveLevel {
-  const all = half(rgb, new Uint8Array(w * h).fill(1), w, h, 3)
-  const known = half(rgb, source, w, h, 3)
-  const holes = new Uint8Array(all.w * all.h)
+  const [W, H] = [Math.ceil(w / 2), Math.ceil(h / 2)]
+  const holes = new Uint8Array(W * H)
+  const sources = new Uint8Array(W * H)
   for (let y = 0, at = 0; y < h; y++) {
-    for (let x = 0; x < w; x++, at++) if (hole[at]) holes[(y >> 1) * all.w + (x >> 1)] = 1
+    for (let x = 0, cell = (y >> 1) * W; x < w; x++, at++) {
+      if (hole[at]) holes[cell + (x >> 1)] = 1
+      if (source[at]) sources[cell + (x >> 1)] = 1
+    }
   }
-  for (let cell = 0; cell < holes.length; cell++) {
-    if (holes[cell]) known.known[cell] = 0
-    if (known.known[cell]) all.values.set(known.values.subarray(cell * 3, cell * 3 + 3), cell * 3)
+  for (let cell = 0; cell < holes.length; cell++) if (holes[cell]) sources[cell] = 0
+  // A cell of the source has the mean of its source alone, any other that of all its pixels.
+  const counted = new Uint8Array(w * h)
+  for (let y = 0, at = 0; y < h; y++) {
+    for (let x = 0, cell = (y >> 1) * W; x < w; x++, at++)
+      if (source[at] || !sources[cell + (x >> 1)]) counted[at] = 1
   }
-  return { rgb: all.values, source: known.known, hole: holes, w: all.w, h: all.h }
+  return { rgb: half(rgb, counted, w, h, 3).values, source: sources, hole: holes, w: W, h: H }
 }
 
 /** Which pixels are the centre of a patch made of source only, with its mean colour and how grainy it is. */
@@ -198,8 +204,8 @@ function weaveLevel(
   // By place in `holes`: a whole map of either would cost hundreds of megabytes.
   const costs = new Float32Array(holes.length)
   const guess = new Float32Array(holes.length * 3)
-  const indexOf = isFinest ? null : new Int32Array(w * h)
-  if (indexOf) for (let i = 0; i < holes.length; i++) indexOf[holes[i]!] = i
+  /** What the vote of each hole pixel counts; on the finest level it also depends on where it is cast. */
+  const weights = isFinest ? null : new Float64Array(w * h)
   // What the coarser level found holds for this one as well. On the coarsest, the first guess is all there is.
   if (coarse) vote()
   for (let i = 0; i < holes.length; i++) guess.set(rgb.subarray(holes[i]! * 3, holes[i]! * 3 + 3), i * 3)
@@ -251,6 +257,7 @@ function weaveLevel(
         rougher * rougher * WRONG_GRAIN +
         (FAR_AWAY * Math.sqrt(across * across + down * down)) / Math.max(w, h))
     const limit = bound * PIXELS
+    if (sum > limit) return Number.POSITIVE_INFINITY
     const left = Math.max(-REACH, -x)
     const right = Math.min(REACH, w - 1 - x)
     const bottom = Math.min(REACH, h - 1 - y)
@@ -301,32 +308,47 @@ function weaveLevel(
   /** Each hole pixel takes the mean of what the patches over it hold there. */
   function vote() {
     const span = isFinest ? 2 : REACH
+    if (weights) {
+      for (let i = 0; i < holes.length; i++)
+        weights[holes[i]!] = deep[depth[holes[i]!]!]! * (Math.exp(-costs[i]! / 800) + 0.001)
+    }
     const voted = new Float32Array(holes.length * 3)
     for (let i = 0; i < holes.length; i++) {
       const at = holes[i]!
       const x = at % w
       const y = (at - x) / w
-      let [r, g, b, weights] = [0, 0, 0, 0]
-      for (let dy = Math.max(-span, -y); dy <= Math.min(span, h - 1 - y); dy++) {
-        for (let dx = Math.max(-span, -x); dx <= Math.min(span, w - 1 - x); dx++) {
-          const voter = at + dy * w + dx
+      const top = Math.max(-span, -y)
+      const bottom = Math.min(span, h - 1 - y)
+      const left = Math.max(-span, -x)
+      const right = Math.min(span, w - 1 - x)
+      let r = 0
+      let g = 0
+      let b = 0
+      let sum = 0
+      for (let dy = top; dy <= bottom; dy++) {
+        for (let dx = left; dx <= right; dx++) {
+          const step = dy * w + dx
+          const voter = at + step
           if (!hole[voter]) continue
-          const from = (match[voter]! - dy * w - dx) * 3
-          const weight =
-            deep[depth[voter]!]! *
-            (indexOf ? Math.exp(-costs[indexOf[voter]!]! / 800) + 0.001 : middle[dx * dx + dy * dy]!)
+          const weight = weights ? weights[voter]! : deep[depth[voter]!]! * middle[dx * dx + dy * dy]!
+          const from = (match[voter]! - step) * 3
           r += rgb[from]! * weight
           g += rgb[from + 1]! * weight
           b += rgb[from + 2]! * weight
-          weights += weight
+          sum += weight
         }
       }
-      if (weights > 0) {
-        voted[i * 3] = r / weights
-        voted[i * 3 + 1] = g / weights
-        voted[i * 3 + 2] = b / weights
+      if (sum > 0) {
+        voted[i * 3] = r / sum
+        voted[i * 3 + 1] = g / sum
+        voted[i * 3 + 2] = b / sum
       } else voted.set(rgb.subarray(at * 3, at * 3 + 3), i * 3)
     }
-    for (let i = 0; i < holes.length; i++) rgb.set(voted.subarray(i * 3, i * 3 + 3), holes[i]! * 3)
+    for (let i = 0; i < holes.length; i++) {
+      const to = holes[i]! * 3
+      rgb[to] = voted[i * 3]!
+      rgb[to + 1] = voted[i * 3 + 1]!
+      rgb[to + 2] = voted[i * 3 + 2]!
+    }
   }
 }

@@ -3,13 +3,16 @@ import { join } from 'node:path'
 import type { PictureElement } from '../../../bridge/found'
 import { readJson } from '../../base/jsonFiles'
 import type { SubjectMask } from './areas'
-import { createCutter } from './cutter'
+import type { CutterInput } from './covers'
 import { isCutOut } from './elementFolder'
 import { readGrey, readRgba } from './pictureFiles'
 import type { AroundEntry } from './readAround'
 
-/** The picture of an element folder, and a cutter over it with all subjects that the system found. */
-export async function openCutter(dir: string, elements: readonly PictureElement[]) {
+/** What a cutter needs of an element folder. */
+export async function readCutterInput(
+  dir: string,
+  elements: readonly PictureElement[],
+): Promise<CutterInput> {
   const picture = await readRgba(join(dir, 'picture.png'))
   const { width, height } = picture
   const readMask = async (name: string, place: Omit<SubjectMask, 'data'>): Promise<SubjectMask> => ({
@@ -26,5 +29,5 @@ export async function openCutter(dir: string, elements: readonly PictureElement[
   const asked = elements
     .filter(isCutOut)
     .map(({ id, text, solid = false, box, outline }) => ({ id, words: text !== null, solid, box, outline }))
-  return { picture, ...createCutter(picture, asked, whole, around) }
+  return { picture, elements: asked, whole, around }
 }
