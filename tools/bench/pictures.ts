@@ -4,9 +4,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { cutPicture } from '../../desktop/main/kit/pictures/cutPicture'
-import { readPicture } from '../../desktop/main/kit/pictures/readPicture'
 import type { BenchRows } from '../benchRow'
+import { openKit } from '../openKit'
 import { openSamples } from '../samplePictures'
 
 async function seconds(work: () => Promise<unknown>): Promise<number> {
@@ -22,18 +21,22 @@ export const rows: BenchRows = [
     const { file, elements } = await samples.draw('crowd', home, 2)
     await samples.close()
     const dir = join(home, 'elements')
-    await readPicture({ file, dir, longest: 2576 })
+    const { kit, close } = await openKit()
+    await kit('readPicture', { file, dir, longest: 2576 })
     return {
       name: '10 elements of 12 megapixels, with the background painted in',
       unit: 's',
-      ours: () => seconds(() => cutPicture({ dir, elements })),
+      ours: () => seconds(() => kit('cutPicture', { dir, elements })),
       against: {
         name: 'writing it as PNG',
         measure: () =>
           seconds(() => sharp(file).png({ compressionLevel: 3 }).toFile(join(home, 'again.png'))),
       },
       rounds: 3,
-      close: () => rmSync(home, { recursive: true }),
+      close: async () => {
+        await close()
+        rmSync(home, { recursive: true })
+      },
     }
   },
 ]
