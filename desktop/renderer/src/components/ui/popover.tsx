@@ -1,5 +1,5 @@
 import { Popover as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, KeyboardEvent } from 'react'
 import { cn } from '../../../../../kits/cn'
 
 export const Popover = (props: ComponentProps<typeof Primitive.Root>) => (
@@ -8,9 +8,6 @@ export const Popover = (props: ComponentProps<typeof Primitive.Root>) => (
 export const PopoverTrigger = (props: ComponentProps<typeof Primitive.Trigger>) => (
   <Primitive.Trigger data-slot="popover-trigger" {...props} />
 )
-
-/** For lists: never longer than the room beside the button, or the window would cut them off. */
-export const LIST_HEIGHT = 'max-h-[min(24rem,var(--radix-popover-content-available-height))]'
 
 export const PopoverContent = ({
   className,
@@ -32,3 +29,32 @@ export const PopoverContent = ({
     />
   </Primitive.Portal>
 )
+
+/** A list of buttons, perhaps with a search field above them. It opens on the pressed one, and arrow keys go on from it. */
+export const PopoverList = ({ className, ...rest }: ComponentProps<typeof PopoverContent>) => (
+  <PopoverContent
+    align="start"
+    onOpenAutoFocus={event => {
+      const list = event.currentTarget as HTMLElement
+      const pressed = list.querySelector<HTMLElement>('input, [aria-pressed=true]')
+      if (!pressed) return
+      event.preventDefault()
+      pressed.focus()
+    }}
+    onKeyDown={stepThrough}
+    // Never longer than the room beside its button, or the window would cut it off.
+    className={cn(
+      'max-h-[min(24rem,var(--radix-popover-content-available-height))] overflow-y-auto p-1.5',
+      className,
+    )}
+    {...rest}
+  />
+)
+
+function stepThrough(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step || event.nativeEvent.isComposing) return
+  event.preventDefault()
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, button')]
+  stops[stops.indexOf(document.activeElement as HTMLElement) + step]?.focus()
+}

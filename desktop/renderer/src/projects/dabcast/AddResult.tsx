@@ -1,12 +1,11 @@
 // A spoken video with its lines drawn over it, each in the style that was chosen for what it says.
 import { ChevronDown, MessageSquarePlus } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { cn } from '../../../../../kits/cn'
 import type { Project } from '../../../../bridge/projects'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
-import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
 import { Segmented } from '../../components/ui/segmented'
 import { type LibraryEntry, metaOf, rankRegulars, setOf, useLibrary } from '../../effects/styleLibrary'
 import { usePacks } from '../../gallery/usePacks'
@@ -240,12 +239,7 @@ function RegularPicker(props: {
           <ChevronDown className="size-4 shrink-0 opacity-60" />
         </button>
       </PopoverTrigger>
-      <PopoverContent
-        data-ui-id="regular-picker"
-        align="start"
-        aria-label={t.pickRegular}
-        className={cn(LIST_HEIGHT, 'w-80 overflow-y-auto p-1.5')}
-      >
+      <PopoverList data-ui-id="regular-picker" aria-label={t.pickRegular} className="w-80">
         {regulars.map(({ id, meta: one, setTitle }) => (
           <StyleOption
             key={id}
@@ -257,7 +251,7 @@ function RegularPicker(props: {
             onPress={() => onChoose(id)}
           />
         ))}
-      </PopoverContent>
+      </PopoverList>
     </Popover>
   )
 }

@@ -6,7 +6,7 @@ import { standardIn } from '../../../../../shared/vocabulary'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
-import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
 import { type LibraryEntry, metaOf, rankLineEffects } from '../../effects/styleLibrary'
 import { clockTenths } from '../../lib/times'
 import { useLang } from '../../state/lang'
@@ -85,14 +85,9 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
           </Button>
         </PopoverTrigger>
         {isOpen && (
-          <PopoverContent
-            data-ui-id="style-picker"
-            align="end"
-            aria-label={chip.label}
-            className={cn(LIST_HEIGHT, 'w-80 overflow-y-auto p-1.5')}
-          >
+          <PopoverList data-ui-id="style-picker" align="end" aria-label={chip.label} className="w-80">
             <LineStyles {...props} />
-          </PopoverContent>
+          </PopoverList>
         )}
       </Popover>
       {pick?.why && style === pick.element && (

@@ -4,7 +4,7 @@ import { cn } from '../../../../../kits/cn'
 import type { FontChoice, FontEntry } from '../../../../bridge/fonts'
 import { Button } from '../../components/ui/button'
 import { Input } from '../../components/ui/input'
-import { LIST_HEIGHT, Popover, PopoverContent, PopoverTrigger } from '../../components/ui/popover'
+import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
 import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
 import { isSameFont } from './drawnLines'
@@ -63,11 +63,10 @@ export function SubtitleFontPicker({ font }: { font: SubtitleFont }) {
             <ChevronDown className="opacity-60" />
           </Button>
         </PopoverTrigger>
-        <PopoverContent
+        <PopoverList
           data-ui-id="subtitle-font-list"
-          align="start"
           aria-label={t.title}
-          className={cn(LIST_HEIGHT, 'flex w-72 flex-col gap-1 p-1.5')}
+          className="flex flex-col gap-1 overflow-hidden"
         >
           <Input
             value={search}
@@ -115,7 +114,7 @@ export function SubtitleFontPicker({ font }: { font: SubtitleFont }) {
             <Import />
             {t.importFont}
           </Button>
-        </PopoverContent>
+        </PopoverList>
       </Popover>
       {missing && choice && (
         <p data-ui-id="subtitle-font-missing" className="text-warning text-xs">
