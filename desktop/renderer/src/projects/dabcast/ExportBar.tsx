@@ -95,39 +95,41 @@ export function ExportBar(props: {
         <span
           data-ui-id="export-note"
           role="status"
-          className={`min-w-0 flex-1 text-xs ${path ? 'text-muted-foreground' : 'text-failure'}`}
+          className={`min-w-0 flex-1 basis-28 text-xs ${path ? 'text-muted-foreground' : 'text-failure'}`}
         >
           {path ? t.exported : `${t.exportFailed}${exportErrorText(t, failure)}`}
         </span>
       )}
-      {path && (
-        <Button
-          size="sm"
-          variant="outline"
-          data-ui-id="export-show"
-          onClick={() => void bridge().showFile(path)}
-        >
-          {t.showInFinder}
-        </Button>
-      )}
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button size="sm" variant="brand" data-ui-id="export-menu" disabled={!isHere}>
-            {t.exportMenu}
-            <ChevronDown />
+      <span className="flex gap-2">
+        {path && (
+          <Button
+            size="sm"
+            variant="outline"
+            data-ui-id="export-show"
+            onClick={() => void bridge().showFile(path)}
+          >
+            {t.showInFinder}
           </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem data-ui-id="export-mp4" onSelect={() => void run('mp4')}>
-            {t.exportMp4}
-          </DropdownMenuItem>
-          {!isWindows && (
-            <DropdownMenuItem data-ui-id="export-fcp" onSelect={() => void run('fcp')}>
-              {t.exportFcp}
+        )}
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button size="sm" variant="brand" data-ui-id="export-menu" disabled={!isHere}>
+              {t.exportMenu}
+              <ChevronDown />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem data-ui-id="export-mp4" onSelect={() => void run('mp4')}>
+              {t.exportMp4}
             </DropdownMenuItem>
-          )}
-        </DropdownMenuContent>
-      </DropdownMenu>
+            {!isWindows && (
+              <DropdownMenuItem data-ui-id="export-fcp" onSelect={() => void run('fcp')}>
+                {t.exportFcp}
+              </DropdownMenuItem>
+            )}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </span>
     </div>
   )
 }
