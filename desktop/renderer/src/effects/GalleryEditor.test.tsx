@@ -11,7 +11,7 @@ vi.mock('../player/EffectPlayer', async original => ({
 }))
 
 test('what is typed after a save goes on in the same text', async () => {
-  fakeBridge({ ryAddress: () => '' })
+  fakeBridge({ ryAddress: address => address })
   const module = { name: 'Titles', assets: ['public/first.png', 'public/second.png'] }
   const template = parseTemplate(JSON.stringify({ effects: [{ class: 'title', name: 'Title', module }] }))!
   const cues = ['first', 'second'].map(name => ({
