@@ -4,6 +4,7 @@
 export const KEPT = {
   drafts: 'lumaquill.drafts',
   elementWords: 'lumaquill.elementWords',
+  library: 'lumaquill.library',
   member: 'lumaquill.member',
   projects: 'lumaquill.projects',
 }
