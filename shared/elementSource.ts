@@ -10,7 +10,7 @@ export const elementSpec = (spec: string) =>
 /** src/Effect.tsx of a single element. */
 export const ELEMENT_EFFECT = `// A piece of a picture. As long as its words are those that were found, the piece itself is shown: the part "picture"
 // of template.json says where it lies. Other words are typed in the found font and laid the way the found ones lie, in
-// the look of the part "words".
+// the look of the part "words", with the rims and the shadow of the found ones.
 //
 // <Drawn cue={cue} /> is the whole piece, and lettersOf(cue) tells where each of its letters is. To move letters one by
 // one, draw <Drawn cue={cue} only={[letter]} /> for each in a layer of its own that you move about (letter.x, letter.y),
@@ -54,6 +54,8 @@ export type Letter = {
 
 const { words, hide = [] } = template as unknown as { words?: Words; hide?: Point[][] }
 
+// From the letters outwards.
+const RIMS = ['rim1', 'rim2', 'rim3'].filter(name => name in template.parts)
 const FOREIGN = /[\\u2e80-\\u9fff\\uac00-\\ud7af\\uf900-\\ufaff]/
 
 export const Effect = ({ cue }: { cue: Cue }) => <Drawn cue={cue} />
@@ -128,6 +130,7 @@ function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
   })
   return (
     <svg width={canvas.width} height={canvas.height} style={{ ...WHOLE, maxWidth: 'none', opacity: part('picture')('opacity') }}>
+      {worn(drawn.map(({ path }) => path).join(''))}
       {drawn.map(({ path, bands }, index) => {
         if (upper === lower) return <path key={index} d={path} fill={upper} />
         const name = id + '-' + index
@@ -152,6 +155,28 @@ function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
       })}
     </svg>
   )
+}
+
+/** What the found letters wear: a shadow, and before it their rims, the innermost in front. */
+function worn(path: string) {
+  const rims = RIMS.map(name => part(name))
+  const width = (count: number) => rims.slice(0, count).reduce((sum, rim) => sum + 2 * rim('width'), 0)
+  const layer = (color: string, count: number, transform?: string) => (
+    <path
+      key={transform ?? count}
+      d={path}
+      fill={color}
+      stroke={color}
+      strokeWidth={width(count)}
+      strokeLinejoin="round"
+      transform={transform}
+    />
+  )
+  const shadow = 'shadow' in template.parts && part('shadow')
+  return [
+    shadow && layer(shadow('color'), rims.length, 'translate(' + shadow('x') + ' ' + shadow('y') + ')'),
+    ...rims.map((rim, index) => layer(rim('color'), index + 1)).reverse(),
+  ]
 }
 
 /** Parts of a text with their places in the flat text. */

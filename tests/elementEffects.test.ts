@@ -36,7 +36,12 @@ const SLANTED: Outline = [
   [100, 200],
 ]
 
-async function openElement({ quad = LEVEL, found = ['SALE'], source = (text: string) => text }) {
+async function openElement({
+  quad = LEVEL,
+  found = ['SALE'],
+  source = (text: string) => text,
+  wear = undefined as LetterFit['wear'],
+}) {
   const { home, root, start } = testLibrary()
   const elementDir = join(home, 'elements')
   mkdirSync(elementDir)
@@ -52,6 +57,7 @@ async function openElement({ quad = LEVEL, found = ['SALE'], source = (text: str
     font: { family: 'Anton', file: 'font-E1.ttf' },
     color: '#0000ff',
     colorBottom: '#00ff00',
+    wear,
   }
   const element: PictureElement = {
     ...{ id: 'E1', kind: 'flower', title: 'Sale', text: found.join('\n'), outline: [] },
@@ -110,6 +116,20 @@ test('the picture shows until other words are typed, which lie as the found ones
   const column = left + 8
   expect(pixel(typed, column, 104)).toEqual([0, expect.closeTo(10, -1.5), expect.closeTo(245, -1.5), 255])
   expect(pixel(typed, column, 196)).toEqual([0, expect.closeTo(245, -1.5), expect.closeTo(10, -1.5), 255])
+})
+
+test('typed words wear the rims and the shadow of the found ones', async () => {
+  const rims = [
+    { color: '#ff00ff', width: 4 },
+    { color: '#ffff00', width: 3 },
+  ]
+  const show = await openElement({ wear: { rims, shadow: { color: '#202020', x: -20, y: 0 } } })
+  const typed = await show('HI')
+  expect([88, 95, 98].map(x => pixel(typed, x, 150))).toEqual([
+    [32, 32, 32, 255],
+    [255, 255, 0, 255],
+    [255, 0, 255, 255],
+  ])
 })
 
 test('lines beyond the found ones go on in the last, and letters of another script are as tall', async () => {

@@ -17,7 +17,7 @@ import type { Effects } from '../effects/createEffects'
 import { CONTENT, newId, TEMPLATE, writeEffectMeta } from '../effects/library/effectFiles'
 import { scaffold } from '../effects/library/newEffect'
 import { sourceHash } from '../effects/library/sourceHash'
-import type { ElementCut } from '../kit/pictures/elementFolder'
+import type { ElementCut, Wear } from '../kit/pictures/elementFolder'
 import { effectsDir } from '../projects/projectFolders'
 import { NAMES } from './finderNames'
 import { ELEMENT_SECONDS, type LetterFit } from './keptElements'
@@ -62,6 +62,7 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
     copyFileSync(join(elementDir, letters.font.file), join(folder, 'public', fontFile))
   }
 
+  const wear = partsOf(letters?.wear, words)
   const shownProperties = Object.entries(words.properties).slice(0, letters ? undefined : 6)
   const isLength = (key: string) => ['x', 'y', 'width', 'height'].includes(key)
   const template: EffectTemplate & { words?: LetterFit['words'] } = {
@@ -93,13 +94,14 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
           },
         },
       }),
+      ...wear,
     },
     effects: [
       {
         class: CLASS,
         name: element.title,
         kind: element.kind,
-        parts: [...pictures.map(({ key }) => key), ...(letters ? ['words'] : [])],
+        parts: [...pictures.map(({ key }) => key), ...(letters ? ['words'] : []), ...Object.keys(wear)],
       },
     ],
     properties: Object.fromEntries(
@@ -111,6 +113,18 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
   const lines = letters && { lines: letters.words.lines.map(({ text }) => ({ text })) }
   const cue = { id: `${CLASS}_1`, class: CLASS, start: 0, end: ELEMENT_SECONDS, ...lines }
   writeJson(join(folder, CONTENT), { cues: [cue] })
+}
+
+/** Rims come from the letters outwards. */
+function partsOf(
+  { rims, shadow }: Wear = { rims: [], shadow: null },
+  { rim, shadow: name }: (typeof NAMES)['en'],
+) {
+  const parts = rims.map((styles, index) => [
+    `rim${index + 1}`,
+    { name: index === 0 ? rim : `${rim} ${index + 1}`, styles },
+  ])
+  return Object.fromEntries([...parts, ...(shadow ? [['shadow', { name, styles: shadow }]] : [])])
 }
 
 export type BuildDeps = {

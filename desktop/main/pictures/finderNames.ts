@@ -7,6 +7,8 @@ const en = {
   group: 'Group',
   picture: 'Picture',
   words: 'Words',
+  rim: 'Outline',
+  shadow: 'Shadow',
   properties: {
     file: 'Picture file',
     x: 'Horizontal position',
@@ -26,6 +28,8 @@ const zh: typeof en = {
   group: '组合',
   picture: '图片',
   words: '文字',
+  rim: '描边',
+  shadow: '阴影',
   properties: {
     file: '图片文件',
     x: '水平位置',

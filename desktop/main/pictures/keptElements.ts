@@ -8,7 +8,7 @@ import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { Box, FoundElements, PictureElement } from '../../bridge/found'
 import { readJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import type { ElementCuts, Outline, Pieces, Words } from '../kit/pictures/elementFolder'
+import type { ElementCuts, Outline, Pieces, Wear, Words } from '../kit/pictures/elementFolder'
 
 /** An element's words as they can be typed anew. The font lies in the element folder. */
 export type LetterFit = {
@@ -16,6 +16,7 @@ export type LetterFit = {
   font: { family: string; file: string }
   color: string
   colorBottom: string
+  wear?: Wear
 }
 export type KeptElements = {
   /** Of the picture that all was cut from, in pixels. */

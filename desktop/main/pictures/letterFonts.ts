@@ -56,7 +56,7 @@ export async function measureLetters(
 
 /** The best fit whose font can be copied and has all the letters. */
 async function keepBestFont(
-  { id, fits, words, color, colorBottom }: ElementLetters,
+  { id, fits, words, ...look }: ElementLetters,
   fonts: LetterFont[],
   dir: string,
 ): Promise<LetterFit | null> {
@@ -71,7 +71,7 @@ async function keepBestFont(
       if (![...text.replace(/\s/g, '')].every(letter => has(letter.codePointAt(0)!))) continue
       const file = `font-${id}.${bytes.toString('latin1', 0, 4) === 'OTTO' ? 'otf' : 'ttf'}`
       writeAtomic(join(dir, file), bytes)
-      return { words: fitted, font: { family: entry.face.family, file }, color, colorBottom }
+      return { words: fitted, font: { family: entry.face.family, file }, ...look }
     } catch (error) {
       report('Keeping a font for the words of a picture', error) // the next best may do
     }

@@ -1,20 +1,19 @@
 import { join } from 'node:path'
 import { readJson } from '../../base/jsonFiles'
 import type { CutImage } from '../pictures/areas'
-import { cutFile } from '../pictures/composePicture'
-import { distance } from '../pictures/distances'
+import { cutFile, lettersFile } from '../pictures/composePicture'
 import type {
   Curve,
+  ElementCut,
   ElementCuts,
   ElementLetters,
   PictureCommands,
   WordLine,
   Words,
 } from '../pictures/elementFolder'
-import { median } from '../pictures/paint'
-import { readRgba } from '../pictures/pictureFiles'
-import { rgbHex } from '../video/colorAreas'
+import { readGrey, readRgba } from '../pictures/pictureFiles'
 import { fitLetters, type LetterFits } from './fitLetters'
+import { colorsOf } from './letterColors'
 
 export const lettersOf: PictureCommands['lettersOf'] = async ({ dir, elements, fonts }) => {
   const record = readJson(join(dir, 'cuts.json')) as ElementCuts | null
@@ -26,30 +25,43 @@ export const lettersOf: PictureCommands['lettersOf'] = async ({ dir, elements, f
       const texts = (text ?? '').split('\n').flatMap(line => line.trim() || [])
       if (!place || of || texts.length === 0 || outline.length !== 4) return []
       const quad = outline.map(([x, y]): [number, number] => [x * canvas.width, y * canvas.height])
-      return readRgba(cutFile(dir, id)).then(cut => ({
-        ...{ id, kind, texts, quad },
-        cut: { ...cut, x: place.x, y: place.y },
-      }))
+      return cutLetters(dir, id, place).then(cut => ({ ...{ id, kind, texts, quad }, cut }))
     }),
   )
   const found = await fitLetters(targets, fonts)
   return found.map(({ id, fits, lines }): ElementLetters => {
     const { kind, quad, cut } = targets.find(target => target.id === id)!
-    const top = paintOf(cut, 0, 0.4)
-    const bottom = paintOf(cut, 0.6, 1)
-    return {
-      id,
-      fits: fits.map(({ font, score }) => ({ font, score })),
-      words: fits.map(fit => ({
+    const wear = cuts[id]?.wear
+    const words = fits.map(
+      (fit): Words => ({
         quad,
         spacing: fit.spacing,
         align: alignOf(kind === 'flower', fit, cut, canvas.width),
         lines: fit.lines.map(({ score: _, ...line }, index): WordLine => ({ ...lines[index]!, ...line })),
-      })),
-      color: top ?? bottom ?? '#ffffff',
-      colorBottom: bottom ?? top ?? '#ffffff',
+      }),
+    )
+    return {
+      id,
+      fits: fits.map(({ font, score }) => ({ font, score })),
+      words,
+      ...(words[0] ? colorsOf(cut, words[0]) : { color: '#ffffff', colorBottom: '#ffffff' }),
+      ...(wear && { wear }),
     }
   })
+}
+
+/** An element's letters without what they wear: with it, heavier fonts would seem to fit them. */
+async function cutLetters(
+  dir: string,
+  id: string,
+  { x, y, width, height, wear }: ElementCut,
+): Promise<CutImage> {
+  const cut = await readRgba(cutFile(dir, id))
+  if (wear) {
+    const letters = await readGrey(lettersFile(dir, id), width, height)
+    for (let at = 0; at < letters.length; at++) cut.data[at * 4 + 3] = letters[at]!
+  }
+  return { ...cut, x, y }
 }
 
 /** Other words keep the side on which these stand. Word art that is bent, or goes across, is filled whole. */
@@ -73,21 +85,4 @@ function isBent({ top, bottom, squeeze }: { top: Curve; bottom: Curve; squeeze: 
     Math.abs(top[2]) + Math.abs(bottom[2]) > 0.25 ||
     Math.abs(Math.log(1 + squeeze)) > 0.3
   )
-}
-
-const SAMPLES = 60_000
-
-/** The colour in the middle of the strokes between two heights, or null without any: their rim may have another. */
-function paintOf({ width, height, data }: CutImage, from: number, to: number): string | null {
-  const step = Math.max(1, Math.floor(Math.sqrt((width * height) / SAMPLES)))
-  const off = new Uint8Array(width * height)
-  for (let at = 0; at < off.length; at++) if (data[at * 4 + 3]! <= 240) off[at] = 1
-  const depths = distance(off, width, height)
-  const found: number[] = []
-  for (let y = Math.floor(from * height); y < to * height; y += step)
-    for (let x = 0; x < width; x += step) if (!off[y * width + x]) found.push(y * width + x)
-  found.sort((a, b) => depths[b]! - depths[a]!)
-  const inner = found.slice(0, Math.ceil(found.length / 4))
-  const channels = [0, 1, 2].map(channel => inner.map(at => data[at * 4 + channel]!))
-  return channels[0]!.length > 0 ? rgbHex(channels.map(median)).toLowerCase() : null
 }

@@ -76,4 +76,6 @@ function shownPart({ width, height, data }: RgbaImage): Area | null {
 }
 
 /** The file of an element's cut-out. */
+/** How much of each pixel of a cut-out its letters cover, where they wear something. */
+export const lettersFile = (dir: string, id: string) => join(dir, `letters-${id}.png`)
 export const cutFile = (dir: string, id: string) => join(dir, `cut-${id}.png`)

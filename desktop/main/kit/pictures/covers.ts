@@ -20,12 +20,14 @@ import {
 import { behind } from './behind'
 import { distance } from './distances'
 import { boundsOf, edge, largestOf } from './edge'
-import type { Outline } from './elementFolder'
+import type { Outline, Wear } from './elementFolder'
 import { filled, inside } from './outlines'
 import { apart, FAR, NEAR } from './paint'
 import { paintCover } from './paintCover'
 import { enlarged, smallArea, smallPicture } from './smallPicture'
+import { inverseOf, mapOf, at as placeAt } from './squareMap'
 import { straightSides } from './straightSides'
+import { wornLetters } from './wornLetters'
 
 export type CutterElement = {
   id: string
@@ -36,7 +38,13 @@ export type CutterElement = {
   outline?: Outline
 }
 
-export type ElementCover = { area: Area; alpha: Float32Array; paint: Rgb | null }
+export type ElementCover = {
+  area: Area
+  alpha: Float32Array
+  paint: Rgb | null
+  /** Of words that wear something: that, and how much of each pixel the letters cover without it. */
+  worn?: { wear: Wear; letters: Float32Array }
+}
 
 type Sides = {
   /** In pixels. */
@@ -47,6 +55,8 @@ type Sides = {
   sides: Outline | null
 }
 
+/** Letters have sharp edges. */
+const RIM = 2
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 300
 
@@ -319,6 +329,8 @@ export function createCovers(
 
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
+    const worn = element.words && !countsAsSolid ? wornCover(index, beside, size) : null
+    if (worn) return worn
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
@@ -347,6 +359,21 @@ export function createCovers(
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
     return { area, ...(first.paint ? coverOver(estimate(first.paint)) : first) }
+  }
+
+  function wornCover(index: number, beside: Float32Array, size: number): ElementCover | null {
+    const { element, area } = shapes[index]!
+    if (element.outline?.length !== 4) return null
+    const map = mapOf(element.outline.map(([x, y]) => [x * width, y * picture.height]))
+    const back = map && inverseOf(map)
+    if (!back) return null
+    const depthAt = (at: number) =>
+      placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1]
+    const found = wornLetters(picture, { area, beside, depthAt, size })
+    if (!found) return null
+    const soft = (shape: Uint8Array) => edge(picture, area, shape, RIM)
+    const worn = { wear: found.wear, letters: soft(found.letters) }
+    return { area, alpha: soft(found.whole), paint: null, worn }
   }
 
   /** What lies in front of an element, over an area. */

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { writeAtomic } from '../../../../shared/node/wholeFile'
 import { backgroundOf } from './backgroundOf'
 import { closeRims } from './closeRims'
-import { composePicture, cutFile, fractions } from './composePicture'
+import { composePicture, cutFile, fractions, lettersFile } from './composePicture'
 import { cutTogether } from './cutTogether'
 import { BACKGROUND, type ElementCuts, isCutOut, type Outline, type PictureCommands } from './elementFolder'
 import { frameOf, pointsOf } from './outlines'
-import { asSharp, writePng } from './pictureFiles'
+import { asSharp, greyAsSharp, writePng } from './pictureFiles'
 import { readCutterInput } from './readCutterInput'
 
 const PIECE_UNITS = 10_000
@@ -47,11 +47,12 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
   await rm(cutsFile, { force: true })
   const cuts: ElementCuts['cuts'] = {}
   for (const element of elements.filter(isCutOut)) cuts[element.id] = null
-  const written = found.map(({ id }, index) => {
-    const { x, y, ...image } = closed[index]!
+  const written = found.flatMap(({ id, cut: { worn } }, index) => {
+    const { x, y, width, height, data } = closed[index]!
     const outline = fractions(outlines[index]!, picture)
-    cuts[id] = { x, y, width: image.width, height: image.height, outline }
-    return writePng(asSharp(image), cutFile(dir, id))
+    cuts[id] = { x, y, width, height, outline, ...(worn && { wear: worn.wear }) }
+    const image = writePng(asSharp({ width, height, data }), cutFile(dir, id))
+    return worn ? [image, writePng(greyAsSharp(worn.letters, width, height), lettersFile(dir, id))] : image
   })
   if (!alone) cuts[BACKGROUND] = plate && { x: 0, y: 0, width, height, outline: CORNERS }
   if (plate) written.push(writePng(asSharp(plate), cutFile(dir, BACKGROUND)))

@@ -3,9 +3,9 @@
 import { existsSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
-import { areaAround, type CutImage, rectOf } from './areas'
+import { areaAround, rectOf } from './areas'
 import type { CutterInput, ElementCover } from './covers'
-import { createCutter } from './cutter'
+import { createCutter, type ElementCutOut } from './cutter'
 import type { Outline } from './elementFolder'
 import { startThreads } from './threads'
 
@@ -21,7 +21,7 @@ const MOST_THREADS = 4
 export async function cutTogether(
   input: CutterInput,
   missing: Readonly<Record<string, Outline[]>>,
-): Promise<(CutImage | null)[]> {
+): Promise<(ElementCutOut | null)[]> {
   const { picture, elements } = input
   // Others use this computer, too.
   const count = Math.min(elements.length, MOST_THREADS, Math.floor(availableParallelism() / 2))

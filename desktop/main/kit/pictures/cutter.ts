@@ -3,11 +3,11 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import { above, type CutImage, clamp, common, cropped, eachCommon, grown, meet, where } from './areas'
+import { above, areaOf, type CutImage, clamp, common, cropped, eachCommon, grown, meet, where } from './areas'
 import { dropSpecks, pieces } from './components'
 import { type CutterInput, createCovers, type ElementCover } from './covers'
 import { distance } from './distances'
-import type { Outline } from './elementFolder'
+import type { Outline, Wear } from './elementFolder'
 import { fillHole } from './fillHole'
 import { filled } from './outlines'
 import { apart, NEAR, ramp } from './paint'
@@ -20,6 +20,9 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 const FRONT_REACH = 26
 /** JPEG works in squares of 16 pixels. */
 const FRINGE = 16
+
+/** Words that wear something come with that, and with what their letters cover without it. */
+export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array } }
 
 export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
   const { picture, whole } = input
@@ -45,7 +48,7 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
   }
 
   /** `missing` are polygons of what lies hidden, in pixels of the picture. */
-  function cut(id: string, missing: Outline[] = []): CutImage | null {
+  function cut(id: string, missing: Outline[] = []): ElementCutOut | null {
     const index = indexOf(id)
     if (index < 0) return null
     const { element, isSolid } = shapes[index]!
@@ -87,7 +90,14 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
         6,
       )
     }
-    return trimmed(picture, area, alpha, colors)
+    const image = trimmed(picture, area, alpha, colors)
+    const { worn } = cover
+    if (!image || !worn) return image
+    const letters = new Uint8Array(image.width * image.height)
+    eachCommon(areaOf(image), area, (at, inArea) => {
+      letters[at] = Math.round(255 * Math.min(worn.letters[inArea]!, alpha[inArea]!))
+    })
+    return { ...image, worn: { wear: worn.wear, letters } }
 
     /**
      * Takes out of the element what lies in front of it. Where a solid one shows how it goes on underneath, it is

@@ -8,8 +8,22 @@ export const BACKGROUND = 'E0'
 
 export type Outline = [x: number, y: number][]
 
+/** What letters wear, from themselves outwards. Lengths are pixels of the picture. */
+export type Wear = {
+  rims: { color: string; width: number }[]
+  shadow: { color: string; x: number; y: number } | null
+}
+
 /** Where a cut-out lies. Its picture is `cut-<id>.png`. */
-export type ElementCut = { x: number; y: number; width: number; height: number; outline: Outline }
+export type ElementCut = {
+  x: number
+  y: number
+  width: number
+  height: number
+  outline: Outline
+  /** The letters without it are `letters-<id>.png`, a grey picture. */
+  wear?: Wear
+}
 
 /** SVG paths of what lies hidden, by element. Their numbers are ten-thousandths of the picture's width and height. */
 export type Pieces = Record<string, string[]>
@@ -76,6 +90,7 @@ export type ElementLetters = {
   words: Words[]
   color: string
   colorBottom: string
+  wear?: Wear
 }
 
 type InFolder = { dir: string; elements: readonly PictureElement[] }

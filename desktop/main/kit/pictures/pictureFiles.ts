@@ -20,6 +20,9 @@ export const readGrey = (file: string, width: number, height: number): Promise<U
 export const asSharp = ({ width, height, data }: RgbaImage): Sharp =>
   sharp(data, { raw: { width, height, channels: 4 } })
 
+export const greyAsSharp = (data: Uint8Array, width: number, height: number): Sharp =>
+  sharp(data, { raw: { width, height, channels: 1 } })
+
 /** The application reads its pictures again at once: packing them well would take longer than all else. */
 export const writePng = (picture: Sharp, file: string) =>
   wholeFile(file, part => picture.png({ compressionLevel: 3 }).toFile(part))

@@ -63,7 +63,6 @@ export function EffectOverlay(
   /** It took the keyboard. A frame that may go on can take it again without the page being told. */
   const [isEnded, setEnded] = useState(false)
   const [reloads, setReloads] = useState(0)
-  const [hasDrawn, setHasDrawn] = useState(false)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
   const load = `${address} ${reloads}`
   // After every save the player is built anew. The old page stays in sight until the new one has drawn.
@@ -94,7 +93,6 @@ export function EffectOverlay(
       const { load, pack, onDrawn } = newest.current
       if (from !== load) return
       setShown({ pack, load })
-      setHasDrawn(true)
       onDrawn?.()
     }
     const onMessage = ({ source, data }: MessageEvent) => {
@@ -149,8 +147,7 @@ export function EffectOverlay(
         className={cn('relative shrink-0 overflow-hidden', hidden && 'opacity-0')}
         style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
-        {/* Its own copy of the page would hold up the one that is waited for. */}
-        {pick && clock && hasDrawn && !isEnded && (
+        {pick && clock && !isEnded && (
           <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
         )}
         {(isEnded ? [] : loads).map(key => (

@@ -18,7 +18,6 @@ import { readFound, useSetup } from '../setup/setupSteps'
 import {
   type Addition,
   elementOf,
-  firstLook,
   keepView,
   missingElement,
   pictureView,
@@ -66,8 +65,7 @@ export function usePictureScreen(project: Project, work: Work | null) {
   const shown = useMemo(() => read && shownResult(read, added, gone), [read, added, gone])
   const parts = useResultModel(project, shown)
   const { result, model, installedOf } = parts
-  const pickedId = view.picked ?? (work ? null : firstLook(result))
-  const picked = pickedId === null ? null : { kind: 'style' as const, id: pickedId }
+  const picked = view.picked === null ? null : { kind: 'style' as const, id: view.picked }
   const current = currentOf(
     result,
     model,
@@ -189,6 +187,7 @@ export function usePictureScreen(project: Project, work: Work | null) {
     found,
     makes,
     current: current.view,
+    line: current.line,
     elementOf: (title: string) => elementOf(found, title),
     partIds,
     /** The whole picture will come, and stand before all others. */

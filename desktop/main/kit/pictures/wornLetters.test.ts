@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, onTestFinished, test } from 'vitest'
+import { readJson } from '../../base/jsonFiles'
+import { lettersFile } from './composePicture'
+import { cutPicture } from './cutPicture'
+import type { ElementCuts } from './elementFolder'
+import { readGrey } from './pictureFiles'
+import { readPicture } from './readPicture'
+
+// H, L and E of straight strokes, so that no font is needed.
+const LETTERS =
+  'M60 60h16v32h24v-32h16v80h-16v-32h-24v32h-16zM140 60h16v64h34v16h-50zM210 60h50v16h-34v16h26v16h-26v16h34v16h-50z'
+/** Colours and lines that come and go, as in a photo. */
+const GROUND = `<filter id="f"><feTurbulence baseFrequency=".03" numOctaves="4" seed="4"/><feColorMatrix values="1 0 0 0 0 0 1 0 0 0 0 0 1 0 0 0 0 0 0 1"/></filter><rect width="320" height="200" filter="url(#f)"/>`
+const drawn = (look: string) => `<path d="${LETTERS}" stroke-linejoin="round" ${look}/>`
+
+test.each([
+  {
+    what: 'a thin dark rim',
+    svg: drawn('stroke="#101010" stroke-width="6"') + drawn('fill="#fff"'),
+    wear: { rims: [{ color: '#101010', width: 3 }], shadow: null },
+  },
+  {
+    what: 'two rims',
+    svg: `${drawn('stroke="#fff" stroke-width="18"')}${drawn('stroke="#14235a" stroke-width="8"')}${drawn('fill="#ffd400"')}`,
+    wear: {
+      rims: [
+        { color: '#14235a', width: 4 },
+        { color: '#ffffff', width: 5 },
+      ],
+      shadow: null,
+    },
+  },
+  {
+    what: 'a shadow',
+    svg: drawn('fill="#222" transform="translate(5 4)"') + drawn('fill="#fff"'),
+    wear: { rims: [], shadow: { color: '#222222', x: 5, y: 4 } },
+  },
+  { what: 'nothing', svg: drawn('fill="#ffd400"'), wear: undefined },
+  {
+    what: 'nothing, on a panel',
+    svg: `<rect x="30" y="40" width="260" height="120" fill="#c02020"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
+])('letters that wear $what', async ({ svg, wear }) => {
+  const home = mkdtempSync(join(tmpdir(), 'worn-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const file = join(home, 'picture.png')
+  const size = 'width="320" height="200"'
+  await sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${GROUND}${svg}</svg>`)).toFile(
+    file,
+  )
+  const dir = join(home, 'elements')
+  await readPicture({ file, dir, longest: 320 })
+  const [left, top, right, bottom] = [50 / 320, 50 / 200, 270 / 320, 150 / 200]
+  const outline: [number, number][] = [
+    [left, top],
+    [right, top],
+    [right, bottom],
+    [left, bottom],
+  ]
+  const box = { x: left, y: top, width: right - left, height: bottom - top }
+  const element = { id: 'E1', kind: 'flower', title: 'HLE', text: 'HLE', box, outline } as const
+  await cutPicture({ dir, elements: [element], alone: true })
+
+  const cut = (readJson(join(dir, 'cuts.json')) as ElementCuts).cuts.E1!
+  expect(cut.wear).toEqual(wear)
+  if (!wear) return
+  const letters = await readGrey(lettersFile(dir, 'E1'), cut.width, cut.height)
+  const shape = sharp(
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${drawn('fill="#fff"')}</svg>`),
+  )
+  const part = { left: cut.x, top: cut.y, width: cut.width, height: cut.height }
+  const truth = await shape.extract(part).extractChannel(3).raw().toBuffer()
+  const wrong = letters.filter((value, at) => Math.abs(value - truth[at]!) > 100).length
+  expect(wrong).toBeLessThan(0.01 * truth.filter(value => value > 0).length)
+})

@@ -1,0 +1,228 @@
+// Words over a photo seldom stand bare: they wear rims and a shadow, so that they can be read. What belongs to them is
+// told by the letters: around these a rim has one colour at every distance, up to where it ends all at once.
+
+import type { RgbaImage } from '../../../shell/shell'
+import { type Area, type Rgb, rgbHex } from '../video/colorAreas'
+import { notAbove, where } from './areas'
+import { pieces } from './components'
+import { distance } from './distances'
+import type { Wear } from './elementFolder'
+import { type Ink, inkAt, inksIn, type WordsPlace } from './inks'
+import { apart, FAR, NEAR } from './paint'
+
+/** Of the shorter side of the words: thicker than that is a panel behind them. */
+const THICKEST = 0.16
+/** Of the same: thinner strokes are what a soft shadow has at one distance. */
+const THINNEST = 0.035
+/** Of all with the letters' colour. The ground within round letters is rimmed, too, but never that much. */
+const LEAST_KEPT = 0.3
+/** How much of what lies around the letters has one colour. */
+const DOUBTFUL = 0.5
+const CLEAR = 0.78
+const CERTAIN = 0.95
+const MOST_RIMS = 3
+const SHADOW_REACH = 0.14
+const SHADOW_SAMPLES = 4000
+
+export type WornLetters = {
+  wear: Wear
+  letters: Uint8Array
+  /** With all they wear. */
+  whole: Uint8Array
+}
+
+/** Null for words that wear nothing, or cannot be told from what lies around them. */
+export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters | null {
+  let best: (WornLetters & { share: number }) | null = null
+  for (const ink of inksIn(picture, place)) {
+    const found = dressed(picture, place, ink)
+    if (found && found.share > (best?.share ?? 0)) best = found
+    if (best && best.share > CERTAIN) break
+  }
+  return best
+}
+
+function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
+  const { area, beside, size } = place
+  const { w, h } = area
+  const { data } = picture
+  const pixelOf = pixelsOf(picture, area)
+  const isLike = (at: number, color: Rgb, most: number) => {
+    const pixel = pixelOf(at)
+    return apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color) < most
+  }
+  const colorAt = inkAt(ink, place)
+  let bare = where(beside, (off, at) => off <= 0.1 * size && isLike(at, colorAt(at), 1.2 * NEAR))
+  let far = distance(bare, w, h)
+  let rims = rimsAround(far, picture, place, DOUBTFUL)
+  if (rims[0]) {
+    // What lies around the words may have their colour, but nothing puts a rim around it.
+    const { color } = rims[0]
+    const kept = rimmedPieces(bare, far, area, at => isLike(at, color, 1.5 * NEAR))
+    if (count(kept) < LEAST_KEPT * count(bare) || apart(...color, ...ink[0]!) < FAR) return null
+    bare = kept
+    far = distance(bare, w, h)
+    rims = rimsAround(far, picture, place, CLEAR)
+  }
+  if (thickness(bare, far) < THINNEST * size) return null
+  const widthPx = rims.reduce((sum, rim) => sum + rim.widthPx, 0)
+  const shadow = shadowBehind(far, widthPx, picture, place)
+  if (rims.length === 0 && !shadow) return null
+
+  const reach = widthPx + 0.3
+  const whole = notAbove(far, reach)
+  const outer = rims.at(-1)
+  // Rims may have corners.
+  for (let at = 0; outer && at < whole.length; at++)
+    if (far[at]! > reach && far[at]! <= Math.SQRT2 * widthPx + 1 && isLike(at, outer.color, NEAR))
+      whole[at] = 1
+  for (let at = 0; shadow && at < whole.length; at++) {
+    const [x, y] = [(at % w) - shadow.x, Math.floor(at / w) - shadow.y]
+    if (x >= 0 && y >= 0 && x < w && y < h && far[y * w + x]! <= reach) whole[at] = 1
+  }
+  const share = Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
+  const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
+  const wear: Wear = {
+    rims: rims.map(({ color, widthPx: width }) => ({ color: hexOf(color), width })),
+    shadow: shadow && { color: hexOf(shadow.color), x: shadow.x, y: shadow.y },
+  }
+  return { wear, letters: bare, whole, share }
+}
+
+const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
+
+/** Of the strokes, on the whole. */
+function thickness(bare: Uint8Array, far: Float32Array): number {
+  let [on, rim] = [0, 0]
+  for (let at = 0; at < bare.length; at++) {
+    if (bare[at]) on++
+    else if (far[at]! === 1) rim++
+  }
+  return (2 * on) / Math.max(1, rim)
+}
+
+const pixelsOf =
+  ({ width }: RgbaImage, { x, y, w }: Area) =>
+  (at: number) =>
+    ((y + Math.floor(at / w)) * width + x + (at % w)) * 4
+
+/** The pieces around which most of what is near has the rim's colour. */
+function rimmedPieces(
+  bare: Uint8Array,
+  far: Float32Array,
+  { w, h }: Area,
+  isRim: (at: number) => boolean,
+): Uint8Array {
+  const { label, sizes } = pieces(bare, w, h)
+  const around = new Uint32Array(sizes.length)
+  const rimmed = new Uint32Array(sizes.length)
+  for (let y = 2; y < h - 2; y++) {
+    for (let x = 2, at = y * w + x; x < w - 2; x++, at++) {
+      if (Math.round(far[at]!) !== 2) continue
+      for (const next of [at - 2, at + 2, at - 2 * w, at + 2 * w]) {
+        const piece = label[next]!
+        if (piece === 0) continue
+        around[piece]!++
+        if (isRim(at)) rimmed[piece]!++
+      }
+    }
+  }
+  const isKept = sizes.map((size, piece) => piece > 0 && size > 3 && rimmed[piece]! > 0.6 * around[piece]!)
+  return where(bare, (_, at) => isKept[label[at]!]!)
+}
+
+type Rim = { color: Rgb; widthPx: number; share: number }
+
+/** Colours that lie around the letters and end all at once. */
+function rimsAround(far: Float32Array, picture: RgbaImage, { area, size }: WordsPlace, least: number): Rim[] {
+  const most = Math.ceil(THICKEST * size)
+  const pixelOf = pixelsOf(picture, area)
+  const pixels: number[][] = Array.from({ length: most + 5 }, () => [])
+  for (let at = 0; at < far.length; at++) pixels[Math.round(far[at]!)]?.push(pixelOf(at))
+  const shareOf = (ring: number, [r, g, b]: Rgb) => {
+    let on = 0
+    for (const pixel of pixels[ring]!)
+      if (
+        apart(picture.data[pixel]!, picture.data[pixel + 1]!, picture.data[pixel + 2]!, r, g, b) <
+        1.5 * NEAR
+      )
+        on++
+    return on / Math.max(1, pixels[ring]!.length)
+  }
+  const rims: Rim[] = []
+  // The first ring is half letter.
+  for (let start = 2, before = 0; start < most && rims.length < MOST_RIMS; ) {
+    const color = commonColor(picture, pixels[start]!)
+    const next = commonColor(picture, pixels[start + 1]!)
+    const share = Math.max(shareOf(start, color), shareOf(start + 1, next))
+    if (share < least) break
+    let end = start
+    while (end < most && shareOf(end + 1, color) > 0.75 * share) end++
+    const beyond = Math.min(shareOf(end + 2, color), shareOf(end + 3, color))
+    if (end >= most || beyond > 0.72 * share) break
+    rims.push({ color, widthPx: end - before, share })
+    before = end
+    start = end + 2
+  }
+  return rims
+}
+
+/** The mean of the pixels in the fullest of 4096 boxes of colours. */
+function commonColor({ data }: RgbaImage, pixels: readonly number[]): Rgb {
+  const boxOf = (pixel: number) =>
+    ((data[pixel]! >> 4) << 8) | ((data[pixel + 1]! >> 4) << 4) | (data[pixel + 2]! >> 4)
+  const counts = new Uint32Array(4096)
+  let fullest = 0
+  for (const pixel of pixels) {
+    const box = boxOf(pixel)
+    if (++counts[box]! > counts[fullest]!) fullest = box
+  }
+  const sum = [0, 0, 0]
+  for (const pixel of pixels)
+    if (boxOf(pixel) === fullest)
+      for (let channel = 0; channel < 3; channel++) sum[channel]! += data[pixel + channel]!
+  return sum.map(value => value / Math.max(1, counts[fullest]!)) as Rgb
+}
+
+/** The same letters once more, a little aside and in one colour. */
+function shadowBehind(far: Float32Array, widthPx: number, picture: RgbaImage, { area, size }: WordsPlace) {
+  const { w, h } = area
+  const reach = Math.ceil(SHADOW_REACH * size)
+  const pixelOf = pixelsOf(picture, area)
+  const near: number[] = []
+  const beside: number[] = []
+  for (let at = 0; at < far.length; at++) {
+    if (far[at]! <= widthPx + 1.5 || far[at]! > widthPx + reach) continue
+    beside.push(at)
+    if (far[at]! <= widthPx + 3.5) near.push(pixelOf(at))
+  }
+  const color = commonColor(picture, near)
+  const step = Math.max(1, Math.ceil(beside.length / SHADOW_SAMPLES))
+  const seen = beside
+    .filter((_, index) => index % step === 0)
+    .map(at => {
+      const pixel = pixelOf(at)
+      const off = apart(picture.data[pixel]!, picture.data[pixel + 1]!, picture.data[pixel + 2]!, ...color)
+      return { x: at % w, y: Math.floor(at / w), isShadow: off < 1.5 * NEAR }
+    })
+  const dark = seen.reduce((count, { isShadow }) => count + Number(isShadow), 0)
+  let best = { color, x: 0, y: 0, share: 0 }
+  const scoreAt = (x: number, y: number) => {
+    let both = 0
+    let covered = 0
+    for (const pixel of seen) {
+      const [left, top] = [pixel.x - x, pixel.y - y]
+      if (left < 0 || top < 0 || left >= w || top >= h || far[top * w + left]! > widthPx + 0.3) continue
+      covered++
+      if (pixel.isShadow) both++
+    }
+    const share = (2 * both) / Math.max(1, covered + dark)
+    if (share > best.share) best = { color, x, y, share }
+  }
+  const stride = Math.max(1, Math.round(reach / 10))
+  for (let y = -reach; y <= reach; y += stride) for (let x = -reach; x <= reach; x += stride) scoreAt(x, y)
+  const { x: coarseX, y: coarseY } = best
+  for (let y = -stride; y <= stride; y++)
+    for (let x = -stride; x <= stride; x++) scoreAt(coarseX + x, coarseY + y)
+  return best.share > 0.8 && Math.hypot(best.x, best.y) >= 2 ? best : null
+}
