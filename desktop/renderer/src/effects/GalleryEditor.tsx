@@ -181,6 +181,9 @@ export function GalleryEditor(
             ratio={ratio}
           />
         )}
+        {!original && !shown && (
+          <p className="py-8 text-center text-muted-foreground">{gallery.noPreview}</p>
+        )}
         {!original && shown && (
           <EffectPlayer
             live={{ pack: effectId, version, cue: shown, still: template.still }}

@@ -45,12 +45,16 @@ export function EffectPage(props: EffectPageProps) {
     )
   }
 
-  const stage =
-    item.installed && files && !template ? (
-      <p className="py-8 text-center text-muted-foreground">{gallery.downloadFailed.broken}</p>
-    ) : (
-      <Preview item={item} kind={kind} files={files} />
-    )
+  // Whoever made the effect here has downloaded nothing.
+  const isPack = item.local?.origin.kind === 'library' && item.local.problems.length === 0
+  const isEmpty = item.installed && files !== null && (!template || (!kind && !item.cover))
+  const stage = isEmpty ? (
+    <p className="py-8 text-center text-muted-foreground">
+      {isPack && !template ? gallery.downloadFailed.broken : gallery.noPreview}
+    </p>
+  ) : (
+    <Preview item={item} kind={kind} files={files} />
+  )
   return <EffectLayout stage={stage}>{info}</EffectLayout>
 }
 
