@@ -257,7 +257,7 @@ export function createEffects(deps: EffectsDeps) {
     /** Takes an id or a folder, and builds whether or not anything changed. */
     async buildEffect(which: string) {
       const effect = find(which) ?? findDir(which)
-      if (!effect) return NO_EFFECT
+      if (!effect || effect.legacy) return NO_EFFECT
       return hasSource(effect) ? builds.buildNow(effect) : NO_SOURCE
     },
     async ensureBuilt(folder: string) {

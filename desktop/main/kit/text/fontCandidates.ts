@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { slots } from '../../base/turns'
 import { type FaceInfo, type FontAbilities, facesOfFile, fontAbilities } from '../../media/fontFile'
 import { fontFiles } from '../fontFiles'
 
@@ -13,6 +14,8 @@ export type FontCandidate = FontAbilities & {
 }
 
 const MOST_BYTES = 12_000_000
+/** Computers have thousands of fonts, and may open fewer files at once. */
+const READS_AT_ONCE = 16
 const COLLECTION = /\.(ttc|otc)$/i
 
 /** The fonts on this computer; files with the same bytes count once. */
@@ -29,7 +32,8 @@ export async function candidates(files?: string[]): Promise<FontCandidate[]> {
     for (const each of alike.length > 0 ? [...alike, one] : []) each.digest ??= await digestOf(each.file)
     if (!alike.some(({ digest }) => digest === one.digest)) distinct.push(file)
   }
-  return (await Promise.all(distinct.map(candidatesIn))).flat()
+  const inTurn = slots(READS_AT_ONCE)
+  return (await Promise.all(distinct.map(file => inTurn(() => candidatesIn(file))))).flat()
 }
 
 async function candidatesIn(file: string): Promise<FontCandidate[]> {
