@@ -18,6 +18,8 @@ export function Effect({ cue }) {
   if (cue.broken) throw new Error('cannot draw ' + cue.id)
   return (
     <>
+      <style>{'@font-face { font-family: "Gone Sans"; src: url(/gone.woff2) }'}</style>
+      <p style={{ ...at(0, 0, 1, 1), fontFamily: 'Gone Sans' }}>.</p>
       <div style={{ ...at(0, 0, 1000, 1000), color: part('words')('color'), font: '50px sans-serif' }}>
         <div style={at(100, 100, 600, 60)}>
           {cue.words.map((word, index) => (
@@ -108,6 +110,7 @@ test('a page without cues waits for one, tells what is missing and draws all the
   expect(await page.evaluate('frames[0].__lq')).toBeUndefined()
   await page.evaluate(say({ type: 'sceneforge-cue', cue }))
   await page.evaluate(showing)
+  await page.evaluate(`until(() => heard.some(data => data.message === 'font: Gone Sans'))`)
   const facts = `(({ cue, fps, frames, width, player }) => [cue.id, fps, frames, width, player.current.isPlaying()])(frames[0].__lq)`
   expect(await page.evaluate(facts)).toEqual(['a_1', 30, 60, 1000, false])
   // Colours are those of the browser; the seek is drawn when it returns.
@@ -224,7 +227,7 @@ test('of quick questions the newest is answered, and the effect is as before', a
   await page.evaluate(
     `${say({ ...job, id: 5, cue: { ...cue, broken: true } })}, until(() => heard.find(data => data.id === 5))`,
   )
-  expect(await page.evaluate('heard.at(-1).picks')).toEqual([])
+  expect(await page.evaluate('heard.find(data => data.id === 5).picks')).toEqual([])
   expect(await page.evaluate(seen)).toEqual([])
   expect(await page.evaluate('frames[0].__lqTemplate.parts')).toEqual(template.parts)
   await page.close()

@@ -153,7 +153,7 @@ export function createEffectBuild(appDir: string) {
   let served: Promise<string> | undefined
   /** The script that is added to every effect page on its way out, for whoever plays it or draws it to pictures. */
   const servedScript = () => {
-    const contents = "import './served/followClock'; import './served/drawnPage'"
+    const contents = "import './served/followClock'; import './served/lostFonts'; import './served/drawnPage'"
     served ??= bundlePage({ dir: filmDir, contents })
     return served
   }

@@ -181,9 +181,7 @@ export function GalleryEditor(
             ratio={ratio}
           />
         )}
-        {!original && !shown && (
-          <p className="py-8 text-center text-muted-foreground">{gallery.noPreview}</p>
-        )}
+        {!original && !shown && <p className="py-8 text-center text-muted-foreground">{gallery.noPreview}</p>}
         {!original && shown && (
           <EffectPlayer
             live={{ pack: effectId, version, cue: shown, still: template.still }}
