@@ -55,6 +55,7 @@ test('a build lists what it read, and what is saved meanwhile is newer', async (
     lumaquill: 1,
     player: 1,
     inputs: ['notes.json', 'src/Effect.tsx', 'src/Live.tsx'],
+    times: ['notes.json', 'src/Effect.tsx', 'src/Live.tsx'].map(path => Math.round(modifiedMs(path))),
   })
   expect(modifiedMs('src/Effect.tsx')).toBeLessThanOrEqual(modifiedMs('live/build.json'))
   expect(modifiedMs('template.json')).toBeGreaterThan(modifiedMs('live/build.json'))

@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -108,13 +109,17 @@ export function createEffectBuild(appDir: string) {
     const script = bundle.outputFiles.find(file => file.path.endsWith('.js'))?.contents
     if (!script) return failed('esbuild wrote no live.js')
 
-    const inputs = Object.keys(bundle.metafile.inputs).filter(
-      path => !/^(\.\.|<)|node_modules/.test(path) && existsSync(join(root, path)),
-    )
+    const own = Object.keys(bundle.metafile.inputs).filter(path => !/^(\.\.|<)|node_modules/.test(path))
+    const inputs = [...new Set(['src/Live.tsx', ...own])].sort().flatMap(path => {
+      const stats = statSync(join(root, path), { throwIfNoEntry: false })
+      return stats ? { path, modifiedMs: Math.round(stats.mtimeMs) } : []
+    })
     const info = {
       lumaquill: 1,
       player: PLAYER_VERSION,
-      inputs: [...new Set(['src/Live.tsx', ...inputs])].sort(),
+      inputs: inputs.map(({ path }) => path),
+      // A file that is put back from a backup is older than the build, and another one all the same.
+      times: inputs.map(({ modifiedMs }) => modifiedMs),
     }
     const version = createHash('sha256').update(script).digest('hex').slice(0, 12)
     const liveDir = makeInside(folder, 'live')

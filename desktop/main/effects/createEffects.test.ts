@@ -117,6 +117,14 @@ test('a changed effect is built once, a failing one not again until something ch
   expect(existsSync(dir)).toBe(false)
   expect((await effects.ensureBuilt(join(library, 'Headline'))).ok).toBe(true)
   expect(effects.effectAtDir(join(library, 'Headline'))?.id).toBe(id)
+
+  // A file that comes back from a backup is older than the build.
+  const headline = join(library, 'Headline')
+  const version = effects.effectAtDir(headline)?.version
+  writeFileSync(join(headline, 'src', 'Effect.tsx'), `${good}\nconsole.log('as it was')`)
+  utimesSync(join(headline, 'src', 'Effect.tsx'), 0, 1_000_000_000)
+  expect((await effects.ensureBuilt(headline)).ok).toBe(true)
+  expect(effects.effectAtDir(headline)?.version).not.toBe(version)
   rmSync(join(library, 'Headline', 'live'), { recursive: true })
   expect(effects.listEffects()[0]?.version).toBe('-')
   await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'), 5000)

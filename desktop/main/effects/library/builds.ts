@@ -3,7 +3,7 @@
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PLAYER_VERSION } from '../../../../shared/effectFormat'
-import { asList, isRecord, messageOf } from '../../../../shared/narrow'
+import { asList, isNumber, isRecord, messageOf } from '../../../../shared/narrow'
 import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import type { EffectBuild } from '../../../bridge/effects'
 import { fileMemo } from '../../base/fileMemo'
@@ -35,10 +35,17 @@ export function createBuilds(deps: {
   const timers = new Map<string, NodeJS.Timeout>()
   const line = soughtSlots(1)
 
-  const inputsIn = fileMemo((file): string[] | null => {
+  /** The files that the last build read, with the times they had; packs come without any. */
+  const inputsIn = fileMemo((file): Map<string, unknown> | null => {
     const info = readJson(file)
     if (!isRecord(info)) return null
-    return asList(info.inputs).filter(path => typeof path === 'string' && !path.startsWith('..')) as string[]
+    const times = asList(info.times)
+    const inputs = asList(info.inputs).map((path, index): [unknown, unknown] => [path, times[index]])
+    return new Map(
+      inputs.filter(
+        (input): input is [string, unknown] => typeof input[0] === 'string' && !input[0].startsWith('..'),
+      ),
+    )
   })
 
   /** Null for an effect without source, and for one that plays as it came. */
@@ -50,14 +57,16 @@ export function createBuilds(deps: {
     const infoFile = join(folder, BUILD_INFO)
     const builtFrom = player && inputsIn(infoFile)
     const builtMs = (builtFrom && statsOf(infoFile)?.mtimeMs) || 0
-    const inputs = builtFrom ?? []
+    const inputs = builtFrom ?? new Map<string, unknown>()
     const sources = walk.paths.filter(path => path.startsWith('src/') && !path.includes('/node_modules/'))
-    const paths = [...new Set([...inputs, ...sources, TEMPLATE, CONTENT])].sort()
+    const paths = [...new Set([...inputs.keys(), ...sources, TEMPLATE, CONTENT])].sort()
 
     let needed = builtMs === 0
     const stamp = paths.map(path => {
       const modifiedMs = (walk.files.get(path) ?? statsOf(join(folder, path)))?.mtimeMs
-      if (modifiedMs === undefined ? inputs.includes(path) : modifiedMs > builtMs) needed = true
+      const wasMs = inputs.get(path)
+      const isOther = isNumber(wasMs) && wasMs !== Math.round(modifiedMs ?? 0)
+      if (modifiedMs === undefined ? inputs.has(path) : modifiedMs > builtMs || isOther) needed = true
       return `${path}:${modifiedMs ?? '-'}`
     })
     return { needed, stamp: stamp.join('|') }
