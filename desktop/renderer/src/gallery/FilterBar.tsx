@@ -55,6 +55,7 @@ export function FilterBar(props: {
   const { counts, section, onSection, items, filter, onChange } = props
   const { gallery } = useStrings()
   const [allOf, setAllOf] = useState<SectionChoice | null>(null)
+  if (allOf !== null && allOf !== section) setAllOf(null)
   const showAll = allOf === section
   const labels = {
     all: gallery.sectionAll,

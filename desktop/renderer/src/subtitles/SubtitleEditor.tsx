@@ -17,7 +17,7 @@ import { bridge } from '../state/bridge'
 import { ExportLabel } from '../tasks/ExportLabel'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'
-import { LineList } from './LineList'
+import { SubtitleLines } from './SubtitleLines'
 import { cueOf, importSubtitles, resetSubtitles, useSubtitles } from './store'
 
 const SUBTITLE_EXPORT: ExportKind[] = ['subtitles']
@@ -175,7 +175,7 @@ export function SubtitleEditor({ effectId, folder, files, cls, info }: EditorPro
               {srt.importFailed[refusal]}
             </p>
           )}
-          <LineList lines={lines} now={now} onSeek={clock.seek.bind(clock)} />
+          <SubtitleLines lines={lines} now={now} onSeek={clock.seek.bind(clock)} />
         </section>
         {info}
         {sample && (

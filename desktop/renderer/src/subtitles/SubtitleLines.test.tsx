@@ -2,7 +2,7 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { pressKey, show } from '../state/testPage'
-import { LineList } from './LineList'
+import { SubtitleLines } from './SubtitleLines'
 
 test('a long list is one stop, at the line that plays, and arrows lead through it', async () => {
   const lines = Array.from({ length: 250 }, (_, index) => ({
@@ -12,7 +12,7 @@ test('a long list is one stop, at the line that plays, and arrows lead through i
     text: `${index}`,
   }))
   const onSeek = vi.fn()
-  await show(<LineList lines={lines} now={{ index: 99, inside: true }} onSeek={onSeek} />)
+  await show(<SubtitleLines lines={lines} now={{ index: 99, inside: true }} onSeek={onSeek} />)
   const stops = () => [...document.querySelectorAll<HTMLElement>('button[tabindex="0"]')]
   const focused = () => document.activeElement?.textContent
   expect(stops().map(({ textContent }) => textContent)).toEqual([expect.stringMatching(/^100.*99$/)])

@@ -3,7 +3,7 @@ import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, 
 import { cn } from '../../../../kits/cn'
 import { type SubtitleLine, srtTime } from '../../../../shared/subtitles'
 
-export function LineList(props: {
+export function SubtitleLines(props: {
   lines: readonly SubtitleLine[]
   now: { index: number; inside: boolean }
   onSeek: (time: number) => void
