@@ -18,9 +18,10 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.click('howto-welcome-start')
       await page.waitFor(has('run-get'), 'the picture')
 
-      await page.click(word('7:1'))
-      await page.waitFor(`document.querySelector('.guide-ring') !== null`, 'the ring')
-      await page.click('run-get')
+      await page.evaluate(`document.querySelector('${word('7:1')}').focus()`)
+      await page.press('Enter')
+      await page.waitFor(`document.activeElement.dataset.uiId === 'run-get'`, 'the button pointed at')
+      await page.press('Enter') // the guide leads the keyboard, too
       await done(1)
       await page.click('job-done-see')
       await page.click(word('8:1'))

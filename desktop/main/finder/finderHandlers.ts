@@ -8,7 +8,7 @@ import type { VideoFinder } from './videoFinder'
 
 export function finderHandlers(
   finder: VideoFinder,
-  runs: Pick<FinderRuns, 'isPicture' | 'cancel' | 'runningSteps'>,
+  runs: Pick<FinderRuns, 'cancel' | 'runningSteps'>,
   /** A picture's elements, with their cuts made sure of. */
   framedElements: (id: string) => Promise<FoundElements | null>,
 ) {
@@ -19,10 +19,8 @@ export function finderHandlers(
       isProjectId(id) && isNumber(from) && isNumber(to) && to > from
         ? finder.findSegments(id, { from, to }, page, zhOrEn(names), aiPickOf(ai))
         : badRequest(),
-    segments(_page, id) {
-      if (!isProjectId(id)) return null
-      return runs.isPicture(id) ? framedElements(id) : finder.savedSegments(id)
-    },
+    // Also without the video or the picture, which may be gone.
+    segments: (_page, id) => (isProjectId(id) ? (finder.savedSegments(id) ?? framedElements(id)) : null),
     clearSegments(_page, id) {
       if (isProjectId(id)) finder.clearSegments(id)
     },

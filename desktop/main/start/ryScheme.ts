@@ -9,6 +9,7 @@ import { reportUnless } from '../base/report'
 import type { ServerFile } from '../base/serverCall'
 import { PLAYER_COPY } from '../media/playerCopies'
 import { SCAN_MAX_EDGE, STILL_MAX_EDGE, stillName } from '../media/stills'
+import type { ElementView } from '../pictures/elementPicture'
 import type { KeptFrame } from './keptFrames'
 
 type Answer = RyAnswer | Promise<RyAnswer>
@@ -21,7 +22,7 @@ export type RySources = {
   videoPathOf?: (projectId: string) => string | null
   /** A picture or video inside the project's folder. */
   projectFile?: (projectId: string, path: string) => { file: string; type: string } | null
-  elementPicture?: (projectId: string, element: string) => string | null | Promise<string | null>
+  elementPicture?: (projectId: string, element: string, view: ElementView) => Promise<string | null>
   galleryResponse?: (request: RyRequest) => Answer
   fontResponse?: (request: RyRequest) => Answer
   extractResponse?: (request: RyRequest) => Answer
@@ -174,7 +175,10 @@ function localFiles(sources: RySources): Record<string, Find> {
     },
     frame: still('frames', STILL_MAX_EDGE),
     scan: still('scan', SCAN_MAX_EDGE),
-    element: async (id, item) => file(/^E\d{1,3}$/.test(item) ? await elementPicture?.(id, item) : null),
+    element: async (id, item, { query }) => {
+      const view = new URLSearchParams(query).has('card') ? 'card' : 'stage'
+      return file(/^E\d{1,3}$/.test(item) ? await elementPicture?.(id, item, view) : null)
+    },
     'project-file': (id, _item, { path }) => {
       const encoded = path.replace(/^\/+[^/]+\//, '')
       return projectFile?.(id, decodeURIComponent(encoded)) ?? null

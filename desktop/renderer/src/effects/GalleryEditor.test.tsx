@@ -10,8 +10,8 @@ vi.mock('../player/EffectPlayer', async original => ({
   EffectPlayer: () => null,
 }))
 
-test('what is typed after a save goes on in the same text', async () => {
-  fakeBridge({ ryAddress: () => '' })
+test('texts keep their rows, and what is typed after a save goes on in the same one', async () => {
+  fakeBridge({ ryAddress: address => address })
   const module = { name: 'Titles', assets: ['public/first.png', 'public/second.png'] }
   const template = parseTemplate(JSON.stringify({ effects: [{ class: 'title', name: 'Title', module }] }))!
   const cues = ['first', 'second'].map(name => ({
@@ -19,7 +19,7 @@ test('what is typed after a save goes on in the same text', async () => {
     class: 'title',
     start: 0,
     end: 1,
-    text: name,
+    text: `${name}\nrow`,
   }))
   const read = (key: string) => (
     <GalleryEditor
@@ -34,9 +34,9 @@ test('what is typed after a save goes on in the same text', async () => {
   )
   const render = await show(read('before'))
   const text = () => (control('gallery-field-text') as HTMLInputElement).value
-  expect(text()).toBe('first')
+  expect(text()).toBe('first\nrow')
   await act(async () => document.querySelector<HTMLElement>('[title="public/second.png"]')!.click())
-  expect(text()).toBe('second')
+  expect(text()).toBe('second\nrow')
   await render(read('after'))
-  expect(text()).toBe('second')
+  expect(text()).toBe('second\nrow')
 })

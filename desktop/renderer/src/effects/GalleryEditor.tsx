@@ -1,12 +1,12 @@
 // Changes the texts of one type of an effect, and exports it. What is typed shows at once.
 import { FolderOpen, Layers } from 'lucide-react'
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ChangeEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import type { Cue } from '../../../../shared/effectFormat'
 import { messageOf } from '../../../../shared/narrow'
 import type { ExportKind } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
-import { Input } from '../components/ui/input'
+import { Input, TextArea } from '../components/ui/input'
 import { Segmented } from '../components/ui/segmented'
 import { mod, modKey } from '../lib/platform'
 import { sameCue, type TextField, textFields, withTyped } from '../player/cueText'
@@ -142,18 +142,18 @@ export function GalleryEditor(
     setTyped(now => ({ ...now, [saved!.id]: { ...now[saved!.id], [key]: text } }))
   const input = (field: TextField) => {
     const { key, kind, value } = field
-    return (
-      <Input
-        type="text"
-        inputMode={kind === 'number' ? 'decimal' : undefined}
-        value={typed[saved!.id]?.[key] ?? value}
-        aria-label={fieldLabel(t, field)}
-        data-ui-id={`gallery-field-${key}`}
-        onChange={event => typeInto(key, event.target.value)}
-        onBlur={() => setTyped(now => openDrafts(now, cues))}
-        className="h-7 px-2"
-      />
-    )
+    const text = {
+      value: typed[saved!.id]?.[key] ?? value,
+      'aria-label': fieldLabel(t, field),
+      'data-ui-id': `gallery-field-${key}`,
+      onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+        typeInto(key, target.value),
+      onBlur: () => setTyped(now => openDrafts(now, cues)),
+    }
+    // A field of one line would join the rows of a text.
+    if (value.includes('\n')) return <TextArea {...text} className="max-h-40 px-2 py-1" />
+    const inputMode = kind === 'number' ? 'decimal' : undefined
+    return <Input type="text" inputMode={inputMode} {...text} className="h-7 px-2" />
   }
 
   const stage = (

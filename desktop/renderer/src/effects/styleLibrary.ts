@@ -6,6 +6,7 @@ import type { SegmentKind } from '../../../bridge/found'
 import type { Look } from '../../../bridge/videoResult'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
+import { KEPT, readKept, writeKept } from '../state/kept'
 
 /** The effect that draws a class: its place in the pack, and its canvas in pixels. */
 export type PackRef = {
@@ -40,14 +41,21 @@ export type ClassMeta = LibraryClass & { folder: string; cls: string; setTitle: 
 
 let request: Promise<LibraryEntry[]> | null = null
 
-/** One request for the whole page; a failed one is asked again by the next caller. */
+/**
+ * One request for the whole page; a failed one is asked again by the next caller. Until then the last answer serves:
+ * without it, captions would lose their styles, in an exported film too.
+ */
 export function loadLibrary(fresh = false): Promise<LibraryEntry[]> {
   if (request && !fresh) return request
   const asked: Promise<LibraryEntry[]> = api<{ projects?: LibraryEntry[] }>('GET', '/api/library').then(
-    ({ projects = [] }) => projects,
+    ({ projects = [] }) => {
+      writeKept(KEPT.library, projects)
+      return projects
+    },
     () => {
       if (request === asked) request = null
-      return []
+      const kept = readKept(KEPT.library)
+      return Array.isArray(kept) ? kept : []
     },
   )
   request = asked

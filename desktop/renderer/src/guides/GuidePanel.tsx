@@ -11,46 +11,18 @@ import { useStrings } from '../words/useStrings'
 import { type Follow, follow, useLookedFor } from './followSteps'
 import { closeGuidePanel, resetMarks, setMark, useGuide } from './guideStore'
 import { type GuideLine, isLineDone, stepsOf, targetsOf } from './guideText'
+import { besideAll, MARGIN, type Place, within } from './panelPlace'
 import { clearPointer, usePointed } from './pointing'
 import { guideOf, openPage, startOver } from './tutorial'
 
-type Place = { right: number; bottom: number }
-const MARGIN = 8
-const CLEAR = 16
 const DRAG_FROM = 4
 const SETTLE_MS = 350
-/** Where the member writes or picks what to ask the chat. */
-const ASKS = '[data-ui-id="howto-asks"], [data-ui-id="chat-composer"]'
+/** Where the member asks and reads the answer. */
+const CHAT = '[data-ui-id="chat"]'
 
 /** Where the member left it, for as long as the page lives. At first it leaves the button at the bottom free. */
 let home: Place = { right: 16, bottom: 72 }
 let isMoved = false
-
-const within = ({ right, bottom }: Place, { width, height }: { width: number; height: number }): Place => ({
-  right: Math.min(Math.max(right, MARGIN), Math.max(MARGIN, innerWidth - width - MARGIN)),
-  bottom: Math.min(Math.max(bottom, MARGIN), Math.max(MARGIN, innerHeight - height - MARGIN)),
-})
-
-/** A place clear of the control, as near to home as there is one. */
-export function besideTarget(place: Place, size: { width: number; height: number }, at: DOMRect): Place {
-  const right = innerWidth - place.right
-  const bottom = innerHeight - place.bottom
-  const isClear =
-    right + CLEAR <= at.left ||
-    right - size.width >= at.right + CLEAR ||
-    bottom + CLEAR <= at.top ||
-    bottom - size.height >= at.bottom + CLEAR
-  if (isClear) return place
-  if (at.left - CLEAR - size.width >= MARGIN) return { ...place, right: innerWidth - at.left + CLEAR }
-  if (at.top - CLEAR - size.height >= MARGIN) return { ...place, bottom: innerHeight - at.top + CLEAR }
-  if (at.bottom + CLEAR + size.height <= innerHeight - MARGIN) {
-    return { ...place, bottom: innerHeight - at.bottom - CLEAR - size.height }
-  }
-  if (at.right + CLEAR + size.width <= innerWidth - MARGIN) {
-    return { ...place, right: innerWidth - at.right - CLEAR - size.width }
-  }
-  return place
-}
 
 function usePlace() {
   const panel = useRef<HTMLDivElement>(null)
@@ -59,23 +31,28 @@ function usePlace() {
   const { open } = useGuide()
   const chatOpen = useStore(state => state.chatOpen)
   const tab = useStore(state => state.tab)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with these, what can be asked comes and goes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with these the chat comes and goes
   useEffect(() => {
     // The page may still be scrolling to it, or the chat opening.
     const timer = setTimeout(() => {
       const box = panel.current?.getBoundingClientRect()
-      const at = pointed ?? (isMoved ? null : document.querySelector(ASKS))
-      if (!box || !at) return
-      setPlace(now => besideTarget(within(pointed ? home : now, box), box, at.getBoundingClientRect()))
+      const chat = isMoved ? null : document.querySelector(CHAT)
+      const boxes = [chat, pointed].flatMap(one => (one ? [one.getBoundingClientRect()] : []))
+      if (!box || boxes.length === 0) return
+      setPlace(now => besideAll(within(pointed ? home : now, box), box, boxes))
     }, SETTLE_MS)
     return () => clearTimeout(timer)
   }, [pointed, open, chatOpen, tab])
+  // Once the chat is gone the panel need not stand amid the page for it.
+  useEffect(() => {
+    if (!chatOpen) setPlace(home)
+  }, [chatOpen])
 
   function drag(event: PointerEvent<HTMLElement>) {
     if (event.button !== 0 || (event.target as Element).closest('button')) return
     event.preventDefault()
-    const [fromX, fromY, from] = [event.clientX, event.clientY, place]
     const size = panel.current!.getBoundingClientRect()
+    const [fromX, fromY, from] = [event.clientX, event.clientY, within(place, size)]
     let isDrag = false
     const end = new AbortController()
     const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
@@ -90,26 +67,32 @@ function usePlace() {
       addEventListener(over, () => end.abort(), { signal: end.signal })
     }
   }
-  return { panel, place, drag }
+  // The window may have become smaller since.
+  const style = {
+    right: `clamp(${MARGIN}px, ${place.right}px, 100vw - 22rem - ${MARGIN}px)`,
+    bottom: `clamp(${MARGIN}px, ${place.bottom}px, 55vh - ${MARGIN}px)`,
+  }
+  return { panel, style, drag }
 }
 
 export function GuidePanel() {
   const t = useStrings()
   const lang = useLang()
   const { open, done } = useGuide()
-  const { panel, place, drag } = usePlace()
+  const { panel, style, drag } = usePlace()
   useEffect(() => clearPointer, [])
   if (!open) return null
   const guide = guideOf(lang)
   const steps = stepsOf(guide)
   const count = steps.filter(line => isLineDone(line, done)).length
+  const next = steps.find(line => !isLineDone(line, done))
   const ask: Follow = { guide, openPage: page => void openPage(page).catch(() => {}) }
   return (
     <section
       ref={panel}
       aria-label={`${t.howto.section} · ${guide.title}`}
       data-ui-id="guide-panel"
-      style={place}
+      style={style}
       className="motion-in fixed z-40 flex max-h-[45vh] w-88 max-w-[calc(100vw-16px)] flex-col rounded-xl border bg-popover shadow-panel transition-[right,bottom] duration-(--t-in)"
     >
       <header
@@ -158,7 +141,7 @@ export function GuidePanel() {
             {help && <p className="mt-0.5 mb-1.5 text-muted-foreground text-xs">{help}</p>}
             <ol>
               {lines.map((line, index) => (
-                <Step key={line.line} ask={ask} line={line} number={index + 1} />
+                <Step key={line.line} ask={ask} line={line} number={index + 1} isNext={line === next} />
               ))}
             </ol>
           </div>
@@ -168,7 +151,8 @@ export function GuidePanel() {
   )
 }
 
-function Step({ ask, line, number }: { ask: Follow; line: GuideLine; number: number }) {
+function Step(props: { ask: Follow; line: GuideLine; number: number; isNext: boolean }) {
+  const { ask, line, number, isNext } = props
   const t = useStrings()
   const { done, notes } = useGuide()
   const lookedFor = useLookedFor()
@@ -177,8 +161,12 @@ function Step({ ask, line, number }: { ask: Follow; line: GuideLine; number: num
   const missing = targets.find(({ key }) => notes[key] === 'missing')
   const waiting = targets.find(({ key }) => notes[key] === 'waiting')
   const noted = missing ?? waiting
+  const item = useRef<HTMLLIElement>(null)
+  useEffect(() => {
+    if (isNext) item.current?.scrollIntoView({ block: 'nearest' })
+  }, [isNext])
   return (
-    <li data-ui-id="guide-step" className="flex gap-2 py-1">
+    <li ref={item} data-ui-id="guide-step" className="flex gap-2 py-1">
       <span
         className={cn(
           'mt-px flex size-4.5 shrink-0 items-center justify-center rounded-full text-[11px] [&_svg]:size-3',

@@ -1,6 +1,6 @@
 // The tutorial around the work: its row in the sidebar, its bar, and the dialogs that greet a new member.
 import { CircleCheck, EyeOff, GraduationCap, LoaderCircle, RotateCcw } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { useSidebarFold } from '../../../../kits/sidebar-nav/foldStore'
 import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/SidebarGroup'
@@ -160,16 +160,18 @@ function Greeting() {
   const t = useStrings()
   const { welcomed, started, hidden } = useHowto()
   const onHowto = useOnHowto()
-  const isIntro = onHowto && !started
-  const isWelcome = !welcomed && !started && !hidden
+  const greeting = started ? null : onHowto ? 'intro' : welcomed || hidden ? null : 'welcome'
+  // A dialog on its way out keeps its words.
+  const [last, setLast] = useState(greeting)
+  if (greeting && greeting !== last) setLast(greeting)
+  const isIntro = (greeting ?? last) === 'intro'
   const { howto } = t
-  const start = async () => {
-    if (!isIntro) await openHowto()
+  const start = () => {
     startHowto()
+    if (!isIntro) void openHowto().catch(() => toast.error(t.failures.local))
   }
-  const onStart = () => void start().catch(() => toast.error(t.failures.local))
   return (
-    <Dialog open={isIntro || isWelcome} onOpenChange={() => (isIntro ? startHowto() : endWelcome())}>
+    <Dialog open={greeting !== null} onOpenChange={isIntro ? startHowto : endWelcome}>
       <DialogContent data-ui-id={isIntro ? 'howto-intro' : 'howto-welcome'} className="max-w-sm">
         <DialogTitle>{isIntro ? howto.introTitle : howto.welcomeTitle}</DialogTitle>
         <p className="text-muted-foreground">{howto.intro}</p>
@@ -182,7 +184,7 @@ function Greeting() {
           <Button
             variant="brand"
             data-ui-id={isIntro ? 'howto-start' : 'howto-welcome-start'}
-            onClick={onStart}
+            onClick={start}
           >
             {isIntro ? howto.start : howto.welcomeStart}
           </Button>

@@ -1,4 +1,5 @@
 // Shows the member where a control is: a ring goes along with it until it is pressed. One at a time is pointed at.
+import { isKeyboardUsed } from '../components/ui/keyboardPlace'
 import { createStore } from '../state/createStore'
 import type { PointLink } from './guideText'
 
@@ -29,16 +30,22 @@ export function scheduleNext(work: () => void, ms: number) {
   next = setTimeout(work, ms)
 }
 
-function find({ ui, n }: PointLink, isExact: boolean): Element | null {
-  for (const id of ui) {
-    const instance = isExact && n !== undefined ? `[data-ai-instance="${CSS.escape(n)}"]` : ''
-    for (const element of document.querySelectorAll(`[data-ui-id="${CSS.escape(id)}"]${instance}`)) {
+/** Those that have room on the page, the best first. */
+const controlsOf = ({ ui, n }: PointLink, isExact: boolean): Element[] =>
+  ui
+    .flatMap(id => {
+      const instance = isExact && n !== undefined ? `[data-ai-instance="${CSS.escape(n)}"]` : ''
+      return [...document.querySelectorAll(`[data-ui-id="${CSS.escape(id)}"]${instance}`)]
+    })
+    .filter(element => {
       const { width, height } = element.getBoundingClientRect()
-      if (width > 0 && height > 0) return element
-    }
-  }
-  return null
-}
+      return width > 0 && height > 0
+    })
+
+/** Behind something that wants an answer first. */
+const isBehind = (control: Element) => control.closest('[inert]') !== null
+const find = (link: PointLink, isExact: boolean) =>
+  controlsOf(link, isExact).find(control => !isBehind(control)) ?? null
 export const isThere = (link: PointLink) => find(link, false) !== null
 
 /** "soft": only another one of its kind is there, and pointed at. */
@@ -62,20 +69,28 @@ export async function pointAt(
   const isExact = control !== null
   control ??= link.n === undefined ? null : find(link, false)
   if (!control) return 'missing'
-  show(control, () => find(link, isExact), onHit)
+  show(control, () => controlsOf(link, isExact)[0], onHit)
+  // Only for who asked: a guide that goes on by itself takes the keyboard from nobody.
+  if (openPage && isKeyboardUsed() && control instanceof HTMLElement) control.focus({ preventScroll: true })
   return isExact ? 'ok' : 'soft'
 }
 
-function show(first: Element, findAgain: () => Element | null, onHit: () => void) {
+/** Keys that press a control, open its menu or write into it, unlike those that lead to it and away. */
+const isPress = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  !ctrlKey && !metaKey && (key.length === 1 || ['Enter', 'ContextMenu', 'F10'].includes(key))
+
+function show(first: Element, findAgain: () => Element | undefined, onHit: () => void) {
   let control = first
   let goneSinceMs: number | null = null
+  let wasBehind = false
   let frame = 0
   const ring = document.createElement('div')
   ring.className = 'guide-ring'
   ring.ariaHidden = 'true'
   document.body.append(ring)
   pointed.set({ at: control })
-  control.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
+  const scrollTo = () => control.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
+  scrollTo()
 
   function follow() {
     frame = requestAnimationFrame(follow)
@@ -91,26 +106,33 @@ function show(first: Element, findAgain: () => Element | null, onHit: () => void
       pointed.set({ at: control })
     }
     goneSinceMs = null
+    const behind = isBehind(control)
+    if (wasBehind && !behind) scrollTo()
+    wasBehind = behind
     const { left, top, width, height } = control.getBoundingClientRect()
     const { borderRadius } = getComputedStyle(control)
-    ring.hidden = false
+    ring.hidden = behind
     Object.assign(ring.style, {
       ...{ left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` },
       borderRadius: borderRadius === '0px' ? '' : borderRadius,
     })
   }
   // The press goes on to the control.
-  function pressed({ target }: PointerEvent) {
+  function pressed(event: PointerEvent | KeyboardEvent) {
+    const { target } = event
     if (!(target instanceof Node) || !control.contains(target)) return
+    if (event instanceof KeyboardEvent && !isPress(event)) return
     clearPointer()
     onHit()
   }
   document.addEventListener('pointerdown', pressed, true)
+  document.addEventListener('keydown', pressed, true)
   const limit = setTimeout(clearPointer, SHOW_MS)
   cleanUp = () => {
     cancelAnimationFrame(frame)
     clearTimeout(limit)
     document.removeEventListener('pointerdown', pressed, true)
+    document.removeEventListener('keydown', pressed, true)
     ring.remove()
     pointed.set({ at: null })
   }

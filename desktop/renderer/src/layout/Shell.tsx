@@ -13,7 +13,7 @@ import { useOnHowto } from '../guides/tutorial'
 import { useFlip, useLeaving } from '../lib/motion'
 import { DropAnywhere } from '../projects/DropAnywhere'
 import { watchSteps } from '../projects/list/finderCalls'
-import { loadProjects } from '../projects/list/loadProjects'
+import { loadLocal, loadProjects } from '../projects/list/loadProjects'
 import { ProjectPage } from '../projects/ProjectPage'
 import { RunPage } from '../projects/RunPage'
 import { SettingsPage } from '../settings/SettingsPage'
@@ -44,6 +44,7 @@ export function Shell() {
     const stops = [
       watchSteps(),
       bridge().onProjectsChanged(reloadProjects),
+      bridge().onProjectFilesChanged(() => void loadLocal().catch(() => {})),
       onBack(() => {
         reloadProjects()
         void loadGallery()

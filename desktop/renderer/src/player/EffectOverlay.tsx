@@ -63,6 +63,7 @@ export function EffectOverlay(
   /** It took the keyboard. A frame that may go on can take it again without the page being told. */
   const [isEnded, setEnded] = useState(false)
   const [reloads, setReloads] = useState(0)
+  const [hasDrawn, setHasDrawn] = useState(false)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
   const load = `${address} ${reloads}`
   // After every save the player is built anew. The old page stays in sight until the new one has drawn.
@@ -93,6 +94,7 @@ export function EffectOverlay(
       const { load, pack, onDrawn } = newest.current
       if (from !== load) return
       setShown({ pack, load })
+      setHasDrawn(true)
       onDrawn?.()
     }
     const onMessage = ({ source, data }: MessageEvent) => {
@@ -147,7 +149,8 @@ export function EffectOverlay(
         className={cn('relative shrink-0 overflow-hidden', hidden && 'opacity-0')}
         style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
-        {pick && clock && !isEnded && (
+        {/* Its own copy of the page would hold up the one that is waited for. */}
+        {pick && clock && hasDrawn && !isEnded && (
           <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
         )}
         {(isEnded ? [] : loads).map(key => (

@@ -77,11 +77,13 @@ export function EffectPlayer(props: {
   ) : (
     picture
   )
+  // The still shows another moment than the one that a click would look at.
+  const onTap = waits ? () => {} : tap
   return (
     <EffectFilm
       clock={clock}
       ratio={ratio}
-      pane={{ layers: clip ? [clip] : [], drawn: Boolean(live), overlay, ...(live && { onTap: tap }) }}
+      pane={{ layers: clip ? [clip] : [], drawn: Boolean(live), overlay, ...(live && { onTap }) }}
     />
   )
 }

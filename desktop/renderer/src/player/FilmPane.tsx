@@ -118,7 +118,7 @@ export function Pane(props: {
         {pane.overlay}
         {!hasVideo && !pane.overlay && pane.empty && (
           <span className="absolute inset-0 flex items-center justify-center p-4 text-center text-white/75">
-            {pane.empty}
+            <span className="rounded-md bg-black/65 px-2.5 py-1">{pane.empty}</span>
           </span>
         )}
         {pane.notice && (

@@ -2,6 +2,7 @@
 // while a film plays.
 import { Pause, Play, Volume2, VolumeX } from 'lucide-react'
 import {
+  type KeyboardEvent,
   type MouseEvent,
   type PointerEvent,
   type ReactNode,
@@ -180,6 +181,16 @@ function Progress({ clock, uiId, disabled }: { clock: FilmClock; uiId: string; d
     clock.seek(Math.min(1, Math.max(0, (clientX - left) / Math.max(1, width))) * clock.duration)
   }
 
+  /** The player steps by frames; these keys get through a long film. */
+  function onKeyDown(event: KeyboardEvent) {
+    const { time, duration } = clock
+    const leap = duration / 10
+    const target = { Home: 0, End: duration, PageUp: time + leap, PageDown: time - leap }[event.key]
+    if (disabled || target === undefined) return
+    event.preventDefault()
+    clock.seek(target)
+  }
+
   return (
     <div
       ref={track}
@@ -192,6 +203,7 @@ function Progress({ clock, uiId, disabled }: { clock: FilmClock; uiId: string; d
       aria-valuemax={Number(hundredths(clock.duration))}
       aria-disabled={disabled}
       data-ui-id={`${uiId}-progress`}
+      onKeyDown={onKeyDown}
       onPointerDown={event => {
         if (disabled || (event.pointerType === 'mouse' && event.button !== 0)) return
         event.currentTarget.setPointerCapture(event.pointerId)

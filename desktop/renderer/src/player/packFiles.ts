@@ -15,10 +15,13 @@ export type PackFiles = {
   cues: Cue[]
 }
 
+/** The latest reading of each effect: whoever comes back to a page finds it as it was, at once. */
+const readings = new Map<string, PackFiles>()
+
 /** `files` is there once the very reading that is asked for has arrived; `last` is the latest of any effect. */
 export function usePackFiles(id: string | null, hash: string | null) {
   const key = id && hash !== null ? `${id}:${hash}` : null
-  const [last, setLast] = useState<PackFiles | null>(null)
+  const [last, setLast] = useState(() => (id && readings.get(id)) || null)
   const wanted = useRef(key)
   useLayoutEffect(() => {
     wanted.current = key
@@ -28,13 +31,15 @@ export function usePackFiles(id: string | null, hash: string | null) {
     if (!id || !key) return
     const answer = await bridge().galleryRead(id)
     if (wanted.current !== key) return
-    setLast({
+    const reading = {
       key,
       id,
       version: answer?.version ?? '',
       template: parseTemplate(answer?.template),
       cues: parseCues(answer?.content),
-    })
+    }
+    readings.set(id, reading)
+    setLast(reading)
   }, [id, key])
   useEffect(() => void read().catch(() => {}), [read])
 

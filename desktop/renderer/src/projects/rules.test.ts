@@ -6,6 +6,7 @@ import {
   isEffectLink,
   type LibraryClass,
   type LibraryEntry,
+  loadLibrary,
   metaOf,
   rank,
   rankLineEffects,
@@ -14,6 +15,7 @@ import {
 import { keepPart, readPart } from '../state/projectMarks'
 import { scanUrl, stillsOf } from '../state/projectMedia'
 import { isPicture } from '../state/projects'
+import { fakeBridge } from '../state/testPage'
 import { firstDocText } from './list/firstDoc'
 import { cardView, elementAt } from './pictures/pictureElements'
 import { cropTo } from './stage/cropTo'
@@ -189,4 +191,11 @@ test.each([
     true,
   ])
   expect(((1 - left - right) * ratio) / (1 - top - bottom)).toBeCloseTo(1.55, 1)
+})
+
+test('without the server, the last style library serves', async () => {
+  fakeBridge({ api: async () => ({ status: 200, json: { projects: library } }) })
+  await loadLibrary(true)
+  fakeBridge({ api: async () => ({ status: 0, json: {} }) })
+  expect(await loadLibrary(true)).toEqual(library)
 })

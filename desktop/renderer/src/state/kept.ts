@@ -1,9 +1,12 @@
 // Small values that outlive the page, as JSON in its local storage. Storage that refuses is storage without values.
+import { isRecord } from '../../../../shared/narrow'
 
 /** The keys of what belongs to the signed-in member. Signing out drops them all. */
 export const KEPT = {
+  choices: 'lumaquill.choices',
   drafts: 'lumaquill.drafts',
   elementWords: 'lumaquill.elementWords',
+  library: 'lumaquill.library',
   member: 'lumaquill.member',
   projects: 'lumaquill.projects',
 }
@@ -30,4 +33,20 @@ export function dropKept(...keys: string[]) {
   try {
     for (const key of keys) localStorage.removeItem(key)
   } catch {}
+}
+
+/** Values by id, all kept under one key. */
+export function keptById(key: string) {
+  const all = () => {
+    const kept = readKept(key)
+    return isRecord(kept) ? kept : {}
+  }
+  return {
+    read: (id: string): unknown => all()[id],
+    write: (id: string, value: unknown) => writeKept(key, { ...all(), [id]: value }),
+    drop(id: string) {
+      const { [id]: dropped, ...others } = all()
+      if (dropped !== undefined) writeKept(key, others)
+    },
+  }
 }

@@ -33,7 +33,7 @@ export function TasksPage() {
   const ended = all.filter(({ id }) => !hidden.has(id))
   const rows = [...active, ...ended]
   const list = useRef<HTMLDivElement>(null)
-  useFlip(list, rows.map(({ id }) => id).join(), { selector: '[data-shift]', size: false })
+  useFlip(list, rows.map(({ id }) => id).join(), { size: false })
   useEffect(() => void loadTaskRuns(), [])
 
   const clear = () =>
@@ -117,7 +117,7 @@ const TaskRow = memo(
       }
     }
     return (
-      <li data-ui-id={`task-${state}`} data-shift={id} className="flex flex-col gap-2 px-3.5 py-2.5">
+      <li data-ui-id={`task-${state}`} data-flip={id} className="flex flex-col gap-2 px-3.5 py-2.5">
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 @min-[520px]:flex-nowrap">
           <SwapIcon swap={state}>
             <StateIcon state={state} p={progress} />

@@ -20,6 +20,9 @@ if (typeof window !== 'undefined') {
     )
 }
 
+/** Whether the member's last press was a key. */
+export const isKeyboardUsed = () => isByKey
+
 /** What had the keyboard last. It may have gone from the page since. */
 export const keyboardPlace = () => place
 

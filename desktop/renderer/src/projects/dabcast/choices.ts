@@ -3,6 +3,7 @@
 import { isRecord } from '../../../../../shared/narrow'
 import { ApiError, api } from '../../state/api'
 import { createStore } from '../../state/createStore'
+import { KEPT, keptById } from '../../state/kept'
 import { onBack, onForgotten } from '../../state/member'
 import { rememberChoices } from '../result/readResult'
 import { type Latest, latest, type Sent } from './latest'
@@ -18,6 +19,8 @@ export const choicesOf = (value: unknown): Choices => ({
   lines: isRecord(value) && isRecord(value.lines) ? (value.lines as Choices['lines']) : {},
 })
 
+/** By project, until the server has them: the window may close while nobody answers. */
+const unsent = keptById(KEPT.choices)
 const senders = new Map<string, Latest<Choices>>()
 const puts = new Map<string, { count: number; choices: Choices }>()
 const store = createStore({ turn: 0 })
@@ -45,9 +48,13 @@ export function saveChoices(id: string, choices: Choices) {
     senders.get(id) ??
     latest<Choices>(
       value => send(id, value),
-      () => store.set(({ turn }) => ({ turn: turn + 1 })),
+      () => {
+        if (!senders.get(id)?.isWaiting()) unsent.drop(id)
+        store.set(({ turn }) => ({ turn: turn + 1 }))
+      },
     )
   senders.set(id, sender)
+  unsent.write(id, choices)
   sender.put(choices)
 }
 
@@ -56,6 +63,8 @@ export function saveChoices(id: string, choices: Choices) {
  * since then, or on their way at either moment.
  */
 export function choicesSince(id: string): () => Choices | undefined {
+  const left = senders.has(id) ? undefined : unsent.read(id)
+  if (left) saveChoices(id, choicesOf(left))
   const isWaiting = () => senders.get(id)?.isWaiting() ?? false
   const count = puts.get(id)?.count
   const wasWaiting = isWaiting()

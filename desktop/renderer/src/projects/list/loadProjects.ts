@@ -57,6 +57,12 @@ export async function loadProjects() {
   if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
 }
 
+/** What this computer has of the listed projects. A video may go and come back without any news for the list. */
+export async function loadLocal() {
+  const facts = await bridge().localProjects()
+  setProjects(({ projects, local }) => ({ local: localOf(local, projects, facts) }))
+}
+
 /** A folder that is renamed or moved is missing for a moment. */
 const MISSING_MS = 1500
 let missing: { id: string; sinceMs: number } | null = null

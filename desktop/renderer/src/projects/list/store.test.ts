@@ -10,7 +10,7 @@ import { getProjects, seen, setProjects, subscribeProjects } from '../../state/p
 import { fakeBridge } from '../../state/testPage'
 import { readResult } from '../result/readResult'
 import { findSegments, importVideos, removeProject, runProject, stopProject, watchSteps } from './finderCalls'
-import { loadProjects, poll } from './loadProjects'
+import { loadLocal, loadProjects, poll } from './loadProjects'
 
 const row = (id: string, more: Partial<Project> = {}): Project => ({
   id,
@@ -102,6 +102,14 @@ test.each([
   core({ a: here(), away: here({ folder: false }), new: here({ pending }) }, offline)
   await loadProjects()
   expect(ids()).toEqual(shown)
+})
+
+test('a video that goes shows without news for the list', async () => {
+  core({ a: here() }, listed(row('a')))
+  await loadProjects()
+  const paths = core({ a: here({ exists: false }) }, listed())
+  await loadLocal()
+  expect([getProjects().local.a?.here, ids(), paths]).toEqual([false, ['a'], []])
 })
 
 test('an older answer that comes last changes nothing', async () => {

@@ -11,7 +11,7 @@ import { galleryUrl } from '../../player/pack'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl } from '../../state/projectMedia'
 import { STROKE } from '../stage/kinds'
-import { cardView, elementAt, elementUrl } from './pictureElements'
+import { cardUrl, cardView, elementAt, elementUrl } from './pictureElements'
 
 type OriginalPicture = {
   projectId: string
@@ -155,11 +155,12 @@ export const ElementThumb = memo(function ElementThumb(props: ElementPicture & {
   const { projectId, found, element, effect } = props
   const view = useGallery(({ installed }) => installed.find(({ id }) => id === effect)) ?? null
   const [failed, setFailed] = useState<readonly string[]>([])
-  const { still, cut, sources } = thumbSources(view, element, found)
+  const cut = cardUrl(projectId, found, element.id)
+  const { still, sources } = thumbSources(view, cut)
   const shown = sources.find(src => !failed.includes(src))
   const drop = () => shown && setFailed(now => [...now, shown])
 
-  if (shown && shown === cut) {
+  if (shown === cut) {
     return (
       <span className="absolute inset-0 block p-1" style={PICTURE_CHECKER}>
         <img
@@ -192,14 +193,9 @@ export const ElementThumb = memo(function ElementThumb(props: ElementPicture & {
 })
 
 /** An effect that was changed no longer looks like its cut-out. */
-export function thumbSources(
-  view: Pick<EffectView, 'id' | 'stills' | 'changed'> | null,
-  { of }: Pick<PictureElement, 'of'>,
-  { at }: Pick<FoundElements, 'at'>,
-) {
+function thumbSources(view: Pick<EffectView, 'id' | 'stills' | 'changed'> | null, cut: string) {
   const still = view?.stills[0]
   const drawn = view && still ? `${galleryUrl(view.id, still.file)}?v=${still.v}` : null
-  const cut = view && !of ? `${galleryUrl(view.id, 'public/picture.png')}?v=${at}` : null
   const sources = (view?.changed ? [drawn, cut] : [cut, drawn]).filter(src => src !== null)
-  return { still, cut, sources }
+  return { still, sources }
 }

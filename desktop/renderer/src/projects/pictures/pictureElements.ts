@@ -9,6 +9,9 @@ export const elementsOf = (found: FoundSegments | FoundElements | null | undefin
 export const elementUrl = (projectId: string, { at }: Pick<FoundElements, 'at'>, id: string) =>
   `ry://element/${projectId}/${id}?v=${at}`
 
+/** The element cut out, as small as a card. */
+export const cardUrl = (...element: Parameters<typeof elementUrl>) => `${elementUrl(...element)}&card`
+
 export function inside(outline: PictureElement['outline'], x: number, y: number): boolean {
   let isInside = false
   outline.forEach(([x0, y0], index) => {

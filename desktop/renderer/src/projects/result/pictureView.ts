@@ -2,6 +2,7 @@
 import type { FoundElements, PictureElement } from '../../../../bridge/found'
 import type { MadeElement } from '../../../../bridge/pictures'
 import type { GetHubResult, ResultStyle } from '../../../../bridge/videoResult'
+import { isEffectLink } from '../../effects/styleLibrary'
 import { onForgotten } from '../../state/member'
 
 export type PictureView = {
@@ -44,6 +45,12 @@ export function shownResult(
 
 export const elementOf = (found: FoundElements | null, title: string): PictureElement | null =>
   found?.elements.find(element => element.title === title) ?? null
+
+/** What the member sees first of a picture: large words before all else. Its effect need not be read for that. */
+export function firstLook({ styles }: GetHubResult): string | null {
+  const made = styles.filter(({ effect }) => isEffectLink(effect))
+  return (made.find(({ kind }) => kind === 'flower') ?? made[0])?.id ?? null
+}
 
 export type Addition = 'background' | 'whole'
 

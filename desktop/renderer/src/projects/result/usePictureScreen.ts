@@ -18,6 +18,7 @@ import { readFound, useSetup } from '../setup/setupSteps'
 import {
   type Addition,
   elementOf,
+  firstLook,
   keepView,
   missingElement,
   pictureView,
@@ -65,7 +66,8 @@ export function usePictureScreen(project: Project, work: Work | null) {
   const shown = useMemo(() => read && shownResult(read, added, gone), [read, added, gone])
   const parts = useResultModel(project, shown)
   const { result, model, installedOf } = parts
-  const picked = view.picked === null ? null : { kind: 'style' as const, id: view.picked }
+  const pickedId = view.picked ?? (work ? null : firstLook(result))
+  const picked = pickedId === null ? null : { kind: 'style' as const, id: pickedId }
   const current = currentOf(
     result,
     model,
@@ -187,7 +189,6 @@ export function usePictureScreen(project: Project, work: Work | null) {
     found,
     makes,
     current: current.view,
-    line: current.line,
     elementOf: (title: string) => elementOf(found, title),
     partIds,
     /** The whole picture will come, and stand before all others. */
