@@ -163,7 +163,10 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       tell(entry, beginEvent(task.id, tool, input))
       const begunMs = Date.now()
       const answer = await new Promise<ToolAnswer>((resolve, reject) => {
-        const stop = () => reject(signal.reason)
+        const stop = () => {
+          clearTimeout(late)
+          reject(signal.reason)
+        }
         const late = setTimeout(() => reject(new RunFailure('mac-gone')), slowestToolMs)
         signal.addEventListener('abort', stop, { once: true })
         entry.answers.set(task.id, given => {

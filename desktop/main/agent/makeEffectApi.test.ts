@@ -33,18 +33,19 @@ const effect = { id: meta.id, folder: 'Effects/Title' }
 const ok = (json: JsonRecord): ServerAnswer => ({ status: 200, json })
 const started = ok({ message: { id: 5, run: 'a_1' } })
 
-function open(answers: (ServerAnswer | (() => ServerAnswer))[], { builds = true } = {}) {
+type Answers = (ServerAnswer | (() => ServerAnswer))[]
+
+function openMaker(answers: Answers, { builds = true } = {}) {
   const calls: { path: string; body: unknown }[] = []
   const trashed: string[] = []
-  const stop = new AbortController()
-  const made: string[] = []
-  const make = createMakeEffectApi({
+  const maker = createMakeEffectApi({
     async call(method, path, body) {
       calls.push({ path: `${method} ${path}`, body })
       if (path.endsWith('/stop')) return ok({})
       const next = answers.length > 1 ? answers.shift()! : answers[0]!
       return typeof next === 'function' ? next() : next
     },
+    userDataDir: root,
     videoPathOf: () => video,
     folderOf: () => root,
     projectsRoot: () => root,
@@ -55,6 +56,13 @@ function open(answers: (ServerAnswer | (() => ServerAnswer))[], { builds = true 
     wakeHands: () => {},
     localAi: { isOn: () => false, apply: async () => {} },
   })
+  return { ...maker, calls, trashed }
+}
+
+function open(answers: Answers, more = {}) {
+  const { makeEffectApi, calls, trashed } = openMaker(answers, more)
+  const stop = new AbortController()
+  const made: string[] = []
   const context: MakeContext = {
     signal: stop.signal,
     step: () => {},
@@ -64,7 +72,7 @@ function open(answers: (ServerAnswer | (() => ServerAnswer))[], { builds = true 
     taskId: 'LQ-ABCDEF',
     taskPart: null,
   }
-  const answer = make(['p_1', 'S1', 'en', '  ', null], context)
+  const answer = makeEffectApi(['p_1', 'S1', 'en', '  ', null], context)
   return { answer, calls, trashed, stop, made }
 }
 const tick = async (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
@@ -133,6 +141,29 @@ test('a cancel reaches the server once, also while the run is being started', as
   ])
   expect(await answer).toEqual({ ok: false, error: 'cancelled' })
   expect(calls.filter(({ path }) => path === 'POST /api/projects/p_1/chat/5/stop')).toHaveLength(1)
+})
+
+test('what a crash left to the agent is stopped and cleared away, or handed over when it was done', async () => {
+  const crashed = async () => {
+    open([started])
+    await vi.waitFor(() => expect(readFileSync(join(root, 'agent-makes.json'), 'utf8')).toContain('a_1'))
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  await crashed()
+  const running = ok({ status: 'running', phase: 'write', effect })
+  const next = openMaker([{ status: 0, json: {} }, running])
+  await next.endLeftMakes()
+  expect(next.trashed).toEqual([])
+  await next.endLeftMakes()
+  expect(next.calls.at(-1)!.path).toBe('POST /api/projects/p_1/chat/5/stop')
+  expect(next.trashed).toEqual([join(root, 'Effects/Title')])
+
+  await crashed()
+  const last = openMaker([ok({ status: 'done', phase: 'serve', effect: { ...effect, class: 'title' } })])
+  await Promise.all([last.endLeftMakes(), last.endLeftMakes()])
+  expect(last.calls).toHaveLength(1)
+  expect(readFileSync(join(root, 'result.json'), 'utf8')).toContain('fx:0123456789#title')
+  expect(readFileSync(join(root, 'agent-makes.json'), 'utf8')).toBe('[]')
 })
 
 test('refusals and missing styles end a make', async () => {

@@ -13,16 +13,19 @@ import { aiPickOf } from '../base/pageArguments'
 import { pause } from '../base/pause'
 import { orReport } from '../base/report'
 import type { CallServer } from '../base/serverCall'
+import { slots } from '../base/turns'
 import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
 import { sourceHash } from '../effects/library/sourceHash'
 import type { RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
 import { videoMeta } from '../media/probe'
 import { linkStyle } from '../projects/resultStyles'
 import { isMakeStep, type MakeStep, makeProgress } from './makeProgress'
+import { createMakeRuns, type MakeRun } from './makeRuns'
 import { makeTarget, type TargetDeps } from './makeTarget'
 
 export type MakeDeps = TargetDeps & {
   call: CallServer
+  userDataDir: string
   projectsRoot: () => string
   trash: (path: string) => Promise<void>
   ensureBuilt: (dir: string) => Promise<BuildAnswer>
@@ -58,22 +61,27 @@ export function folderAt(root: string, folder: unknown): string | null {
 
 export function createMakeEffectApi(deps: MakeDeps) {
   const { call } = deps
+  const runs = createMakeRuns(join(deps.userDataDir, 'agent-makes.json'))
+  const oneByOne = slots(1)
+
+  const stateOf = (run: string) => call('GET', `/api/agent/${encodeURIComponent(run)}`)
+  const stopRun = ({ project, message }: MakeRun) =>
+    call('POST', `${chatOf(project)}/${encodeURIComponent(message)}/stop`, {})
 
   /** Runs a queued task with the arguments [project, style, names, words, AI pick]. */
-  return async function makeEffectApi(args: unknown[], context: MakeContext): Promise<RunnerAnswer> {
+  async function makeEffectApi(args: unknown[], context: MakeContext): Promise<RunnerAnswer> {
     const [id, styleId, names, words] = args.map(asString) as [string, string, string, string]
     const { signal, span, taskId, taskPart } = context
     const target = await makeTarget(deps, id, styleId, signal, deps.savedSegments(id))
     if (signal.aborted) return cancelled
     if ('error' in target) return { ok: false, error: target.error }
-    const { style, spans, projectDir } = target
+    const { style, spans } = target
     const video = await videoMeta(target.video)
     context.step('look')
 
-    const chat = `/api/projects/${encodeURIComponent(id)}/chat`
     const ai = aiPickOf(args[4])
     const started = await startRun(signal, () =>
-      call('POST', chat, {
+      call('POST', chatOf(id), {
         text: words.trim() ? words.slice(0, 2000) : style.title,
         agent: 1,
         preset: 'make-effect',
@@ -89,31 +97,66 @@ export function createMakeEffectApi(deps: MakeDeps) {
       }),
     )
     if ('error' in started) return { ok: false, error: started.error }
-    const { message, run } = started
-    const stopRun = () => void call('POST', `${chat}/${encodeURIComponent(message)}/stop`, {})
-    span.log(`API, ${run}`)
+    const run: MakeRun = { ...started, project: id, style: styleId, title: style.title }
+    runs.add(run)
+    try {
+      return await finished(run, context)
+    } finally {
+      runs.remove(run)
+    }
+  }
+
+  async function finished(run: MakeRun, context: MakeContext): Promise<RunnerAnswer> {
+    const { signal, step, made } = context
+    const stop = () => void stopRun(run)
+    context.span.log(`API, ${run.run}`)
     deps.wakeHands()
     // An abort during the last request was heard by nobody yet.
-    if (signal.aborted) stopRun()
-    else signal.addEventListener('abort', stopRun, { once: true })
-    const { state, isShown } = await follow(run, context).finally(() =>
-      signal.removeEventListener('abort', stopRun),
+    if (signal.aborted) stop()
+    else signal.addEventListener('abort', stop, { once: true })
+    const { state, isShown } = await follow(run.run, context).finally(() =>
+      signal.removeEventListener('abort', stop),
     )
-
     const effect = effectOf(state)
-    const dir = folderAt(deps.projectsRoot(), effect.folder)
-    if (!signal.aborted && state?.status === 'done' && dir && effect.id && effect.class) {
-      context.step('serve')
-      finishEffect(dir)
-      if (effect.words) deps.describedByMaker(dir, style.title, effect.words)
-      linkStyle(deps.folderOf(id) ?? projectDir, styleId, effectLink(effect.id, effect.class))
-      context.made(effect.id, dir)
+    const dir = signal.aborted ? null : doneFolder(state)
+    if (dir) {
+      step('serve')
+      deliver(run, effect, dir)
+      made(effect.id, dir)
       return { ok: true, path: dir }
     }
-    if (dir && readMeta(dir)?.id === effect.id) await cleanUp(dir, state, isShown)
+    await cleanUp(state, isShown)
     if (signal.aborted) return cancelled
     return { ok: false, error: asString(state?.code) || asString(state?.error) || 'offline' }
   }
+
+  function doneFolder(state: JsonRecord | null): string | null {
+    const effect = effectOf(state)
+    const isDone = state?.status === 'done' && effect.id !== '' && effect.class !== ''
+    return isDone ? folderAt(deps.projectsRoot(), effect.folder) : null
+  }
+
+  function deliver({ project, style, title }: MakeRun, effect: AgentEffect, dir: string) {
+    finishEffect(dir)
+    if (effect.words) deps.describedByMaker(dir, title, effect.words)
+    const projectDir = deps.folderOf(project)
+    if (projectDir) linkStyle(projectDir, style, effectLink(effect.id, effect.class))
+  }
+
+  /** A crash leaves the agent at work on effects that nobody waits for any more. Without the server they stay noted. */
+  const endLeftMakes = () =>
+    oneByOne(async () => {
+      for (let run = runs.left[0]; run; run = runs.left[0]) {
+        const { status, json } = await stateOf(run.run)
+        if (status === 0 || status === 401 || status >= 500) return
+        if (json.status === 'running') await stopRun(run)
+        const dir = doneFolder(json)
+        if (dir) deliver(run, effectOf(json), dir)
+        else await cleanUp(json, false)
+        runs.remove(run)
+        runs.left.shift()
+      }
+    })
 
   async function startRun(
     signal: AbortSignal,
@@ -148,7 +191,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
     let heardMs = Date.now()
     for (;;) {
       await pause(EVERY_MS, signal)
-      const { status, json } = await call('GET', `/api/agent/${encodeURIComponent(run)}`)
+      const { status, json } = await stateOf(run)
       if (status === 200) {
         heardMs = Date.now()
         state = json
@@ -171,12 +214,23 @@ export function createMakeEffectApi(deps: MakeDeps) {
   }
 
   /** What cannot be played, or was never shown to anybody, is no use in the library. */
-  async function cleanUp(dir: string, state: JsonRecord | null, isShown: boolean) {
-    const { ok } = await deps.ensureBuilt(dir).catch(orReport('Building a new effect', { ok: false }))
+  async function cleanUp(state: JsonRecord | null, isShown: boolean) {
+    const { id, folder } = effectOf(state)
+    const dir = folderAt(deps.projectsRoot(), folder)
+    if (!dir || readMeta(dir)?.id !== id) return
     const isUnseen = state !== null && state.phase !== 'refine' && !isShown
-    if (!ok || isUnseen) await deps.trash(dir).catch(orReport('Clearing away half an effect', undefined))
+    const isBroken = async () =>
+      !(await deps.ensureBuilt(dir).catch(orReport('Building a new effect', { ok: false }))).ok
+    if (isUnseen || (await isBroken()))
+      await deps.trash(dir).catch(orReport('Clearing away half an effect', undefined))
   }
+
+  return { makeEffectApi, endLeftMakes }
 }
+
+const chatOf = (project: string) => `/api/projects/${encodeURIComponent(project)}/chat`
+
+type AgentEffect = ReturnType<typeof effectOf>
 
 function effectOf(state: JsonRecord | null) {
   const effect = isRecord(state?.effect) ? state.effect : {}

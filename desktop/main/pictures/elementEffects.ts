@@ -35,7 +35,7 @@ const failed = (error: string): RunnerAnswer => ({ ok: false, error })
 
 export function createElementEffects(deps: EffectDeps) {
   const { kit, store, projects, effects, fonts } = deps
-  /** Finished effects that their style does not name yet. */
+  /** Effects under way, which their style does not name yet. All others without a style are left over, some by a crash. */
   const unlinked = new Set<string>()
 
   const leaving = new Map<string, Promise<boolean>>()
@@ -53,8 +53,7 @@ export function createElementEffects(deps: EffectDeps) {
   async function trashLeft(project: string, folder: string) {
     const unsaved = effects.unsavedOf(project)
     const linked = new Set(readStyles(folder).map(style => linkedEffect(style.effect)))
-    for (const { id, unfinished } of unsaved)
-      if (!unfinished && !linked.has(id) && !unlinked.has(id)) await trash(id)
+    for (const { id } of unsaved) if (!linked.has(id) && !unlinked.has(id)) await trash(id)
   }
 
   async function trashElements(project: string) {

@@ -188,18 +188,22 @@ test('a path that the server drew lands on the picture', () => {
 })
 
 test('effects made side by side are all kept; one made anew replaces the one before, unless it was saved', async () => {
-  const { find, make, addStyles, styles, trashed, effects, pictures } = await open()
+  const { find, make, addStyles, styles, trashed, effects, pictures, root } = await open()
   await find()
   const ids = addStyles()
+  const crashed = { lumaquill: 1, id: '0123456789', unsaved: true, unfinished: true }
+  const origin = { kind: 'made', project: 'p', style: ids[0] }
+  mkdirSync(join(root, 'Effects', 'Half'), { recursive: true })
+  writeJson(join(root, 'Effects', 'Half', 'effect.json'), { ...crashed, origin })
   expect((await Promise.all(ids.map(id => make(id)))).every(({ ok }) => ok)).toBe(true)
-  expect([effects.unsavedOf('p').length, trashed()]).toEqual([3, []])
+  expect([effects.unsavedOf('p').length, trashed()]).toEqual([3, ['Half']])
   const linked = () => styles().map(({ effect }) => String(effect).slice(3, 13))
   expect(linked().every(id => effects.find(id))).toBe(true)
 
   effects.saveToMine([linked()[1]])
   await make(ids[0])
   await make(ids[1])
-  expect(trashed()).toEqual(['Red'])
+  expect(trashed()).toEqual(['Half', 'Red'])
 
   const stopped = new AbortController()
   const making = make(ids[2], stopped.signal)
@@ -208,7 +212,7 @@ test('effects made side by side are all kept; one made anew replaces the one bef
   expect(effects.unsavedOf('p')).toHaveLength(3)
 
   expect(await pictures.deleteElements('p', [ids[0], 'S9'])).toEqual([ids[0]])
-  expect([trashed(), styles().map(({ id }) => id)]).toEqual([['Red', 'Red 2'], ids.slice(1)])
+  expect([trashed(), styles().map(({ id }) => id)]).toEqual([['Half', 'Red', 'Red 2'], ids.slice(1)])
 })
 
 test('elements are put together, each way with a name of its own', async () => {

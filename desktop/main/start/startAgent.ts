@@ -3,6 +3,7 @@ import { agentHandlers } from '../agent/agentHandlers'
 import { createAgent } from '../agent/createAgent'
 import { createMakeEffectApi } from '../agent/makeEffectApi'
 import { createOldComparisons } from '../agent/oldComparisons'
+import { orReport } from '../base/report'
 import type { Effects } from '../effects/createEffects'
 import { describedByMaker } from '../effects/library/descriptions'
 import type { Runner } from '../jobs/exportQueue'
@@ -51,8 +52,9 @@ export function startAgent(
     savedSegments: (id: string) => finder.savedSegments(id)?.segments ?? [],
     describedByMaker,
   }
-  const makeEffectApi = createMakeEffectApi({
+  const { makeEffectApi, endLeftMakes } = createMakeEffectApi({
     ...making,
+    userDataDir,
     ensureBuilt: effects.ensureBuilt,
     wakeHands: agent.wakeHands,
     localAi: { isOn: localAi.localAiOn, apply: localAi.applyLocalAi },
@@ -75,8 +77,12 @@ export function startAgent(
     return localMake.isReady() ? localMake.makeEffectLocal(args, context) : makeEffectApi(args, context)
   }
 
-  onSignIn(agent.wakeHands)
-  agent.wakeHands()
+  const wake = () => {
+    agent.wakeHands()
+    void endLeftMakes().catch(orReport('Ending the makes of an earlier start', undefined))
+  }
+  onSignIn(wake)
+  wake()
   const { compareVideo, extractResponse } = createOldComparisons(userDataDir)
   return {
     wakeHands: agent.wakeHands,
