@@ -38,6 +38,7 @@ test('a change of the balance shows for three seconds, the first answer not at a
   expect(isShown('credits-delta')).toBe(false)
 
   await refresh({ status: 0, json: {} })
+  await refresh({ status: 200, json: {} }) // a hotel's network answered
   expect(control('credits').textContent).toBe('22')
 })
 

@@ -1,4 +1,5 @@
 // The member's credits, as the server last told them.
+import { asList, isNumber, type JsonRecord } from '../../../../shared/narrow'
 import { api } from '../state/api'
 import { getState } from '../state/appState'
 import { createStore } from '../state/createStore'
@@ -35,16 +36,18 @@ let lastTold = 0
 export async function refreshCredits() {
   const asked = ++lastAsked
   const memberId = getState().member?.id
-  let answer: Pick<CreditsState, 'ledger'> & { balance: number }
+  let answer: JsonRecord
   try {
     answer = await api('GET', '/api/credits')
   } catch {
     return
   }
+  const { balance } = answer
+  if (!isNumber(balance)) return // something between here and the server answered
   // Neither another member's credits nor older ones than those on show.
   if (getState().member?.id !== memberId || asked < lastTold) return
   lastTold = asked
-  const { balance, ledger } = answer
+  const ledger = asList(answer.ledger) as LedgerRow[]
   setCredits(({ balance: before, delta }) => ({
     balance,
     ledger,

@@ -5,6 +5,7 @@ import { memo, useEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import { HOWTO, isHowtoTask } from '../../../../shared/projectIds'
+import { Bar, Ring } from '../components/progress'
 import { Button } from '../components/ui/button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../components/ui/dropdownMenu'
 import { withUndo } from '../gallery/withUndo'
@@ -12,7 +13,6 @@ import { SwapIcon, useFlip } from '../lib/motion'
 import { bridge } from '../state/bridge'
 import { useProjects } from '../state/projects'
 import { useExports } from '../tasks/exports'
-import { Bar, Ring } from '../tasks/progress'
 import { TaskIdItem } from '../tasks/TaskIdItem'
 import { clearRuns, loadTaskRuns, useTaskRuns } from '../tasks/taskRuns'
 import { useWork } from '../tasks/useWork'
@@ -36,18 +36,21 @@ export function TasksPage() {
   useFlip(list, rows.map(({ id }) => id).join(), { size: false })
   useEffect(() => void loadTaskRuns(), [])
 
-  const clear = () =>
+  const clear = () => {
+    const ids = new Set(ended.map(({ id }) => id))
     withUndo({
-      message: t.exports.cleared(ended.length),
+      message: t.exports.cleared(ids.size),
       undo: t.undo,
-      hide: () => setHidden(new Set(ended.map(({ id }) => id))),
-      unhide: () => setHidden(new Set()),
+      // An earlier clearing may still wait for its own undo.
+      hide: () => setHidden(now => new Set([...now, ...ids])),
+      unhide: () => setHidden(now => new Set([...now].filter(id => !ids.has(id)))),
       async go() {
         await bridge().exportsClear()
         clearRuns()
         setHidden(new Set())
       },
     })
+  }
 
   if (rows.length === 0)
     return (
@@ -122,7 +125,7 @@ const TaskRow = memo(
           <SwapIcon swap={state}>
             <StateIcon state={state} p={progress} />
           </SwapIcon>
-          <div className="min-w-0 flex-1 basis-3/4 @min-[520px]:basis-0">
+          <div className="min-w-0 flex-1 basis-[calc(100%-28px)] @min-[520px]:basis-0">
             <p className="truncate" title={`${name} · ${kind}`}>
               {name}
               <span className="text-muted-foreground"> · {kind}</span>

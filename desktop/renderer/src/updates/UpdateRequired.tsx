@@ -2,6 +2,7 @@
 import { LoaderCircle } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { shortVersion } from '../../../../shared/versions'
+import { Bar } from '../components/progress'
 import { Button } from '../components/ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../components/ui/dialog'
 import { setState, useStore } from '../state/appState'
@@ -55,14 +56,7 @@ export function UpdateRequired() {
       >
         <DialogTitle className="pr-8">{t.title}</DialogTitle>
         <p className="text-muted-foreground">{t.body(version, shortVersion(least))}</p>
-        {kind === 'downloading' && (
-          <progress
-            max={100}
-            value={percent ?? 5}
-            aria-label={t.downloading(percent ?? 0)}
-            className="h-1.5 w-full accent-brand"
-          />
-        )}
+        {kind === 'downloading' && <Bar p={(percent ?? 5) / 100} label={t.downloading(percent ?? 0)} />}
         <div className="flex justify-end gap-2">
           <Button
             variant="ghost"

@@ -2,6 +2,7 @@
 import { ChevronDown, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
+import { Ring } from '../../components/progress'
 import { Button } from '../../components/ui/button'
 import {
   DropdownMenu,
@@ -17,7 +18,6 @@ import { bridge } from '../../state/bridge'
 import { exportErrorText } from '../../tasks/errorWords'
 import { taskShare } from '../../tasks/estimate'
 import { useActiveExport, useLastExport } from '../../tasks/exports'
-import { Ring } from '../../tasks/progress'
 import { useStrings } from '../../words/useStrings'
 import { type AddHubResult, type DrawnLines, exportCues } from './drawnLines'
 

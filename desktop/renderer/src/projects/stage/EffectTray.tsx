@@ -2,8 +2,8 @@
 import { BookmarkCheck, Eye, EyeOff } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
+import { Bar } from '../../components/progress'
 import { CheckMark } from '../../components/ui/checkMark'
-import { Bar } from '../../tasks/progress'
 import { useStrings } from '../../words/useStrings'
 
 export type TrayItem = {

@@ -1,8 +1,8 @@
 // The three ways in which the page shows how far long work has come. None shows 100 % while it still works.
 import { cn } from '../../../../kits/cn'
-import { Button } from '../components/ui/button'
 import { percentUnderWay } from '../lib/percent'
 import { useStrings } from '../words/useStrings'
+import { Button } from './ui/button'
 
 const aria = (p: number) => ({
   'aria-valuemin': 0,
