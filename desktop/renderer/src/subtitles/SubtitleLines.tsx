@@ -2,6 +2,7 @@
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { type SubtitleLine, srtTime } from '../../../../shared/subtitles'
+import { leaveFocus } from '../player/Transport'
 
 export function SubtitleLines(props: {
   lines: readonly SubtitleLine[]
@@ -127,7 +128,10 @@ const LineRow = memo(function LineRow(props: {
       tabIndex={tabStop ? 0 : -1}
       data-line={line.index - 1}
       aria-current={current || undefined}
-      onClick={() => onSeek(line.start + 0.001)}
+      onClick={event => {
+        leaveFocus(event)
+        onSeek(line.start + 0.001)
+      }}
       className={cn(
         'block w-full rounded-md px-2 py-1.5 text-left outline-none hover:bg-foreground/5',
         'focus-visible:ring-2 focus-visible:ring-ring/50 focus-visible:ring-inset',
