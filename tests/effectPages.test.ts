@@ -130,6 +130,16 @@ test('a page without cues waits for one, tells what is missing and draws all the
   await page.close()
 })
 
+test('a font that the effect itself declares is told when it does not come', async () => {
+  const page = await host({})
+  const before = await page.evaluate('heard.length')
+  const text = `<style>@font-face { font-family: Late; src: url(../public/gone.ttf) }</style><p style="font-family: Late">a`
+  await page.evaluate(`frames[0].document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(text)})`)
+  const told = `until(() => heard.slice(${before}).find(({ message }) => message?.startsWith('font: gone.ttf: ')))`
+  expect(await page.evaluate(`${told}.then(data => data.type)`)).toBe('sceneforge-error')
+  await page.close()
+})
+
 test('the player follows the clock of the page around it, centred above its controls', async () => {
   const page = await host({ height: 692 })
   await page.evaluate(say({ type: 'sceneforge-cue', cue }))

@@ -42,6 +42,12 @@ const trials = {
       transform: 'scale(' + (frame < 24 ? 1 : frame / 30) + ')' })}>Grow</div>
   ),
   picture: () => <div style={box(20, 20, 280, 200, { backgroundImage: photo, backgroundSize: 'cover' })} />,
+  masked: () => (
+    <>
+      <img src={staticFile('photo.jpg')} style={box(20, 20, 130, 200)} />
+      <div className="cut" style={box(170, 20, 130, 200)} />
+    </>
+  ),
   font: () => (
     <div style={box(10, 60, 300, 100, { font: '60px Late, serif', color: '#c00' })}>
       <style>{'@font-face { font-family: Late; src: url("' + staticFile('late.ttf') + '") }'}</style>
@@ -103,6 +109,12 @@ const trials = {
     }, [frame])
     return <canvas ref={canvas} width="200" height="150" style={box(40, 40, 200, 150)} />
   },
+  otherFont: () => (
+    <div style={box(10, 60, 300, 100, { font: '60px Gone, serif', color: '#c00' })}>
+      <style>{'@font-face { font-family: Gone; src: url("' + staticFile('gone.ttf') + '") }'}</style>
+      Letters
+    </div>
+  ),
   missing: () => <div style={box(20, 20, 280, 200, { backgroundImage: 'url("' + staticFile('gone.jpg') + '")' })} />,
   cancelled() {
     useLayoutEffect(() => cancelRender(new Error('no letters came')), [])
@@ -110,11 +122,15 @@ const trials = {
   },
 }
 
+/** Known long before there is anything that they apply to. */
+const rules = { masked: '.cut { background: #c00; mask-image: ' + photo + ' }' }
+
 export function Effect({ cue }) {
   const frame = useCurrentFrame()
   const Trial = trials[cue.id]
   return (
     <>
+      <style>{rules[cue.id]}</style>
       <div style={box(0, 0, 8, 8, { background: '#0a0' })} />
       {frame >= ${CHANGE} && <Trial frame={frame} />}
     </>
@@ -122,19 +138,8 @@ export function Effect({ cue }) {
 }
 `
 const SHOWN = [
-  ...[
-    'depth',
-    'fixed',
-    'turned',
-    'growing',
-    'picture',
-    'font',
-    'measured',
-    'delayed',
-    'stroked',
-    'filtered',
-    'canvas',
-  ],
+  ...['depth', 'fixed', 'turned', 'growing', 'picture', 'masked', 'font', 'otherFont'],
+  ...['measured', 'delayed', 'stroked', 'filtered', 'canvas'],
 ]
 
 test('every frame of a film is the page as it settles, or the film fails and says why', () =>
@@ -178,6 +183,7 @@ test('every frame of a film is the page as it settles, or the film fails and say
           continue
         }
         expect([film.state, film.error], cue.id).toEqual(['done', null])
+        expect(film.skipped, cue.id).toEqual(cue.id === 'otherFont' ? ['gone.ttf'] : [])
         pages.serve(id, dir)
         const settled = pages.open(`/${id}/live/index.html?export`, WIDTH, HEIGHT)
         compared.push(settled.then(reference => compare(film.path!, reference, cue)))

@@ -3,6 +3,7 @@
 import type {} from '../delayRender'
 import type { InkJob } from './inkWorker'
 import { layersOf, watchCanvases } from './layers'
+import { missingFonts } from './missingFonts'
 import { type Markup, markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
 import { playerBox } from './playerPage'
 import { featuresOf, isRecordable, type Recording, record, release, sendInk } from './recorder'
@@ -25,7 +26,9 @@ export type InkWish = Omit<InkJob, 'image'> & {
  * same: the frame looks just as the one before. ink: its pixels were sent; lost: they could not be. shown: the page
  * shows it and waits, until `taken`, for its picture to be taken from outside.
  */
-export type DrawnFrame = { is: 'same' | 'shown' | 'lost' } | { is: 'ink'; features: string[] }
+export type DrawnFrame = ({ is: 'same' | 'shown' | 'lost' } | { is: 'ink'; features: string[] }) & {
+  missingFonts: string[]
+}
 
 export type DrawnPage = typeof drawnPage
 declare global {
@@ -95,12 +98,12 @@ const drawnPage = {
           const { image, features } = brought
           const { number, width, height } = wish!
           sendInk({ number, image, width, height }).then(
-            () => resolve({ is: 'ink', features }),
-            () => resolve({ is: 'lost' }),
+            () => resolve({ is: 'ink', features, missingFonts: missingFonts() }),
+            () => resolve({ is: 'lost', missingFonts: [] }),
           )
           return
         }
-        resolve({ is: brought })
+        resolve({ is: brought, missingFonts: missingFonts() })
         if (brought === 'shown')
           await new Promise<void>(goOn => {
             taken = goOn

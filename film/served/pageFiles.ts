@@ -6,7 +6,7 @@ const PAINTED = ['background-image', 'mask-image', 'border-image-source', 'list-
 const URLS = /url\((?:(&quot;|["'])(.*?)\1|([^"')]*))\)/g
 
 /** Kept with their pictures: the browser holds on to what somebody still has. */
-const pictures = new Map<string, { image: HTMLImageElement; loaded: Promise<unknown> }>()
+const pictures = new Map<string, HTMLImageElement>()
 const seen = new WeakMap<HTMLImageElement, string>()
 const failed = new Set<string>()
 
@@ -36,8 +36,8 @@ export function markup(): Markup {
   const elements = [...document.body.children]
     .filter(element => element.tagName !== 'SCRIPT')
     .map(element => (element.matches('canvas[layoutsubtree]') ? element.innerHTML : element.outerHTML))
-  const sheets = [...document.styleSheets, ...document.adoptedStyleSheets]
-  return { elements: elements.join(''), rules: sheets.flatMap(rulesOf).join('') }
+  const rules = allRules().flatMap(rule => (isFont(rule) ? [] : rule.cssText))
+  return { elements: elements.join(''), rules: rules.join('') }
 }
 
 /** A style sheet of those who draw the page, which is no part of its look. */
@@ -48,14 +48,17 @@ export function ownStyle(text = ''): HTMLStyleElement {
   return style
 }
 
-function rulesOf(sheet: CSSStyleSheet): string[] {
+function rulesOf(sheet: CSSStyleSheet): CSSRule[] {
   if ((sheet.ownerNode as HTMLElement | null)?.dataset.lumaquill === '') return []
   try {
-    return [...sheet.cssRules].filter(rule => !(rule instanceof CSSFontFaceRule)).map(rule => rule.cssText)
+    return [...sheet.cssRules]
   } catch {
     return [] // a sheet from elsewhere, which nobody may read
   }
 }
+const allRules = () => [...document.styleSheets, ...document.adoptedStyleSheets].flatMap(rulesOf)
+const isFont = (rule: CSSRule): rule is CSSFontFaceRule => rule instanceof CSSFontFaceRule
+export const fontRules = () => allRules().filter(isFont)
 
 /** Waits until everything that the markup names can be drawn. What does not come is told by `missingPicture`. */
 export async function filesLoaded({ elements, rules }: Markup): Promise<void> {
@@ -63,16 +66,19 @@ export async function filesLoaded({ elements, rules }: Markup): Promise<void> {
   const waiting: Promise<unknown>[] = [...onTheirWay]
   if (document.fonts.status === 'loading') waiting.push(document.fonts.ready)
   const text = elements.replace(/<style.*?<\/style>/gs, '').replaceAll('&amp;', '&') + rules
-  const addresses = [...text.matchAll(URLS)].map(match => match[2] ?? match[3]!)
-  for (const image of document.querySelectorAll('image, feImage')) addresses.push(hrefOf(image))
-  for (const address of new Set(addresses)) {
-    if (!address || address.startsWith('#') || pictures.has(address)) continue
+  const load = (address: string, way: keyof typeof held) => {
+    const key = `${way} ${address}`
+    if (!address || address.startsWith('#') || pictures.has(key)) return
+    if (!address.startsWith('data:')) hold(address, way)
     const image = new Image()
+    image.crossOrigin = way === 'mask' ? 'anonymous' : null
     image.src = address
-    const loaded = image.decode().catch(() => failed.add(image.src))
-    pictures.set(address, { image, loaded })
-    waiting.push(loaded)
+    pictures.set(key, image)
+    waiting.push(image.decode().catch(() => failed.add(image.src)))
   }
+  for (const match of text.matchAll(URLS))
+    for (const way of waysAt(text, match.index)) load(match[2] ?? match[3]!, way)
+  for (const image of document.querySelectorAll('image, feImage')) load(hrefOf(image), 'background')
   for (const image of document.images) {
     const address = addressOf(image)
     if (!address || seen.get(image) === address) continue
@@ -82,6 +88,29 @@ export async function filesLoaded({ elements, rules }: Markup): Promise<void> {
   }
   if (waiting.length === 0) return
   await Promise.race([Promise.all(waiting), new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
+}
+
+/**
+ * The browser asks for masks in another way than for other pictures, and forgets a file that came in the one way when
+ * it comes in the other. Whatever a style still has stays.
+ */
+const held = { background: new Set<string>(), mask: new Set<string>() }
+const holder = ownStyle()
+
+function hold(address: string, way: keyof typeof held) {
+  held[way].add(`url(${JSON.stringify(address)})`)
+  const [backgrounds, masks] = [held.background, held.mask].map(all => [...all].join() || 'none')
+  holder.textContent = `html::after { content: ''; position: fixed; width: 0; height: 0;
+    background-image: ${backgrounds}; mask-image: ${masks} }`
+  if (!holder.isConnected) document.head.append(holder)
+  void document.body.offsetHeight
+}
+
+/** By the property that an address stands in. A variable may go anywhere. */
+function waysAt(text: string, at: number): (keyof typeof held)[] {
+  const [, property = ''] = /([\w-]+):[^;{}]*$/.exec(text.slice(Math.max(0, at - 500), at)) ?? []
+  if (property.startsWith('--')) return ['background', 'mask']
+  return /mask|shape-outside/.test(property) ? ['mask'] : ['background']
 }
 
 const addressOf = (image: HTMLImageElement) => image.currentSrc || image.src

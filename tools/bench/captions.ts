@@ -27,7 +27,7 @@ export const rows: BenchRows = [
       workDir: () => join(dir, 'work'),
       fontOfExport: async () => ({ name: 'Liberation Sans', dir: join(dir, 'work'), missing: false }),
       isTrackEffect: (value): value is never => !value,
-      drawEffectTrack: async () => {},
+      drawEffectTrack: async () => [],
       exportedEffect: id => ({ id, source: null }),
     })
     const context = { signal: new AbortController().signal, progress: () => {}, exported: () => {} }

@@ -65,6 +65,7 @@ async function drawSquares(track: EffectTrack, write: (frame: Buffer) => Promise
   const drawn = await sharp(canvas).composite(squares).raw().toBuffer()
   for (let frame = 0; frame < track.duration * track.fps; frame++)
     await write(frame / track.fps < 0.4 ? blank : drawn)
+  return []
 }
 
 function exporting(
@@ -292,6 +293,7 @@ test.each(['mp4', 'fcp'] as const)(
       await drawSquares({ ...track, duration: 0.5 }, write)
       long.moveAway()
       await drawSquares({ ...track, duration: 0.5 }, write)
+      return []
     })
     const path = await long.path([effect], kind)
     expect(long.files()).toEqual([basename(path)])
@@ -311,7 +313,7 @@ test('what fails or is stopped leaves nothing behind', async () => {
   const stopped = exporting(video, async (_effects, track, write) => {
     await drawSquares({ ...track, duration: 0.1 }, write)
     stopped.stop.abort()
-    await new Promise(() => {})
+    return new Promise(() => {})
   })
   expect(await stopped.start([effect])).toEqual({ ok: false, error: 'cancelled' })
   expect(stopped.files()).toEqual([])

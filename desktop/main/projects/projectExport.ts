@@ -42,14 +42,17 @@ import { shownPicture } from '../media/shownPicture'
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
 export type EffectTrack = { width: number; height: number; fps: number; duration: number }
-/** Writes every frame of the track as RGBA bytes. They are gone when the next is written. */
+/**
+ * Writes every frame of the track as RGBA bytes. They are gone when the next is written. Answers the files of fonts
+ * that did not load, so that others took their place.
+ */
 export type DrawEffectTrack = (
   effects: readonly TrackEffect[],
   track: EffectTrack,
   write: WriteFrame,
   onProgress: (fraction: number) => void,
   signal: AbortSignal,
-) => Promise<void>
+) => Promise<string[]>
 
 export type ProjectExportDeps = {
   videoPathOf: (projectId: string) => string | null
@@ -98,6 +101,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
         captions: { assFile, fontsDir: font.dir, coloured: captions.some(isColoured) },
       }
       const track = trackOf(facts)
+      let missingFonts: string[] = []
       const drawing: Drawing = {
         signal,
         progress,
@@ -105,21 +109,18 @@ export function createProjectExport(deps: ProjectExportDeps) {
         draw:
           effects.length === 0
             ? null
-            : write =>
-                deps.drawEffectTrack(
-                  effects,
-                  track,
-                  write,
-                  fraction => progress(Math.min(0.99, fraction)),
-                  signal,
-                ),
+            : async write => {
+                const onProgress = (fraction: number) => progress(Math.min(0.99, fraction))
+                missingFonts = await deps.drawEffectTrack(effects, track, write, onProgress, signal)
+              },
       }
       const write = kind === 'fcp' ? exportFinalCut : exportMp4
       const path = await write(source, outputDir, drawing)
       progress(1)
       const packs = [...new Set(effects.map(effect => effect.pack))]
       exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
-      const skipped = kind === 'mp4' ? await lostPart(facts, path, language) : []
+      const lost = kind === 'mp4' ? await lostPart(facts, path, language) : []
+      const skipped = [...lost, ...missingFonts]
       return { ok: true, path, ...(skipped.length > 0 && { skipped }) }
     } catch (error) {
       return { ok: false, error: failureText(error, signal) }

@@ -9,7 +9,12 @@ vi.mock('node:os', async original => ({
 
 const film = { width: 4, height: 1, frames: 60 }
 
-type Page = { drawn: number[]; draw: (frame: number) => Promise<Uint32Array>; close: () => Promise<void> }
+type Page = {
+  drawn: number[]
+  missingFonts: Set<string>
+  draw: (frame: number) => Promise<Uint32Array>
+  close: () => Promise<void>
+}
 
 /** Pages that draw one frame after the other, and take so long that more of them are worth opening. */
 function slowPages({ failing = false } = {}) {
@@ -19,6 +24,7 @@ function slowPages({ failing = false } = {}) {
     let line: Promise<unknown> = Promise.resolve()
     const page: Page = {
       drawn: [],
+      missingFonts: new Set(['Gone.ttf']),
       async draw(frame) {
         page.drawn.push(frame)
         line = line.then(() => wait(60))
@@ -41,7 +47,7 @@ function slowPages({ failing = false } = {}) {
 test.each([{ failing: false }, { failing: true }])('frames leave in their order: %o', async ({ failing }) => {
   const { opened, closed, ...crew } = slowPages({ failing })
   const written: number[] = []
-  await drawFrames(
+  const missingFonts = await drawFrames(
     { ...film, frames: 39 },
     crew,
     (frame, onPage) => onPage(page => page.draw(frame)),
@@ -49,8 +55,9 @@ test.each([{ failing: false }, { failing: true }])('frames leave in their order:
     () => {},
   )
   expect(written).toEqual(Array.from({ length: 39 }, (_, frame) => frame))
+  expect(missingFonts).toEqual(['Gone.ttf'])
   expect(opened.length > 1).toBe(!failing)
-  expect(closed).toEqual(opened.slice(1)) // the first is its owner's
+  await expect.poll(() => closed).toEqual(opened.slice(1)) // the first is its owner's
 })
 
 test('a frame that cannot be drawn ends the film in its place', async () => {
@@ -65,5 +72,5 @@ test('a frame that cannot be drawn ends the film in its place', async () => {
   )
   await expect(drawing).rejects.toThrow('no such letter')
   expect(written).toBe(40)
-  expect(closed).toEqual(opened.slice(1))
+  await expect.poll(() => closed).toEqual(opened.slice(1))
 })

@@ -15,20 +15,23 @@ const FRAMES_TO_JUDGE_BY = 8
 
 type OnPage<Page> = <T>(work: (page: Page) => Promise<T>) => Promise<T>
 
+type FilmPage = { missingFonts: ReadonlySet<string>; close(): Promise<void> }
+
 /**
  * Draws the frames of a film and writes them in their order, a few of them ahead. One page is often faster than the
- * encoder. Where it is not, others join in.
+ * encoder. Where it is not, others join in. Answers the fonts that no page could load.
  */
-export async function drawFrames<Page extends { close(): Promise<void> }>(
+export async function drawFrames<Page extends FilmPage>(
   { width, height, frames }: Size & { frames: number },
   { first, openAnother }: { first: Page; openAnother: () => Promise<Page> },
   draw: (frame: number, onPage: OnPage<Page>) => Promise<Ink>,
   write: WriteFrame,
   onWritten: (frame: number) => void,
-) {
+): Promise<string[]> {
   const free: Page[] = []
   const waiting: ((page: Page) => void)[] = []
-  const others: Promise<Page | null>[] = []
+  const crew: Page[] = []
+  let asked = 1
   let ended = false
 
   function give(page: Page) {
@@ -37,6 +40,7 @@ export async function drawFrames<Page extends { close(): Promise<void> }>(
     else free.push(page)
   }
   const join = (page: Page) => {
+    crew.push(page)
     for (let place = 0; place < AHEAD; place++) give(page)
   }
   const onPage: OnPage<Page> = async work => {
@@ -47,14 +51,14 @@ export async function drawFrames<Page extends { close(): Promise<void> }>(
       give(page)
     }
   }
-  async function openOther(): Promise<Page | null> {
+  async function openOther() {
+    asked++
     try {
       const page = await openAnother()
-      if (!ended) join(page)
-      return page
+      if (ended) await shut(page)
+      else join(page)
     } catch (error) {
-      report('One more page to draw on could not be opened', error)
-      return null // the others go on without it
+      if (!ended) report('One more page to draw on could not be opened', error) // the others go on without it
     }
   }
 
@@ -65,7 +69,7 @@ export async function drawFrames<Page extends { close(): Promise<void> }>(
   let waits: number[] = []
   try {
     for (let index = 0; index < frames; index++) {
-      for (; started < Math.min(frames, index + AHEAD * (others.length + 1)); started++) {
+      for (; started < Math.min(frames, index + AHEAD * asked); started++) {
         const drawn = draw(started, onPage)
         drawn.catch(() => {}) // told when its turn comes
         ahead.push(drawn)
@@ -76,13 +80,14 @@ export async function drawFrames<Page extends { close(): Promise<void> }>(
       await write(paint(ink))
       onWritten(index)
 
-      if (waits.length < FRAMES_TO_JUDGE_BY || others.length + 1 === PAGES) continue
+      if (waits.length < FRAMES_TO_JUDGE_BY || asked === PAGES) continue
       const usualMs = waits.sort((a, b) => a - b)[FRAMES_TO_JUDGE_BY / 2]!
       waits = []
-      if (usualMs * (frames - index) > 2 * OPENING_MS) others.push(openOther())
+      if (usualMs * (frames - index) > 2 * OPENING_MS) void openOther()
     }
+    return [...new Set(crew.flatMap(({ missingFonts }) => [...missingFonts]))]
   } finally {
     ended = true
-    await Promise.all(others.map(async other => shut(await other)))
+    for (const other of crew.slice(1)) void shut(other) // the film's end waits for none of them
   }
 }

@@ -49,7 +49,7 @@ export function createTrackDrawing(deps: {
       first = await openAnother()
       const effects = [...given].sort((a, b) => a.at - b.at)
       const frames = Math.max(1, Math.ceil(duration * fps))
-      await drawFrames(
+      return await drawFrames(
         { width, height, frames },
         { first, openAnother },
         async (frame, onPage) => {
@@ -94,6 +94,7 @@ function trackPage(stage: Stage, addresses: ReadonlyMap<string, string>) {
       ready = asked.catch(() => {})
       return (await asked).ink
     },
+    missingFonts: stage.missingFonts,
     close: () => stage.close(),
   }
 }

@@ -114,8 +114,9 @@ export function createExports(deps: {
         return { ok: true, path }
       }
       const isClip = kind === 'clip'
-      const path = await wholeFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), partPath =>
-        deps.filmCue({
+      let missingFonts: string[] = []
+      const path = await wholeFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), async partPath => {
+        missingFonts = await deps.filmCue({
           effect,
           cue,
           expected: { ...size, fps: fpsOf(canvas) },
@@ -123,9 +124,9 @@ export function createExports(deps: {
           argsFor: film => (isClip ? clipArgs : proresArgs)(film, partPath),
           signal,
           onProgress: fraction => progress?.(fraction),
-        }),
-      )
-      return { ok: true, path }
+        })
+      })
+      return { ok: true, path, skipped: missingFonts }
     } catch (error) {
       return failed(failureText(error, signal))
     } finally {
@@ -169,6 +170,7 @@ export function createExports(deps: {
     const taken = new Set<string>()
     const errors: string[] = []
     const skipped: string[] = []
+    const skippedFonts: string[] = []
     for (const [index, effect] of effects.entries()) {
       if (context.signal.aborted) return failed(CANCELLED)
       context.part(index + 1, effects.length)
@@ -181,6 +183,7 @@ export function createExports(deps: {
       if (answer.ok) {
         taken.add(name.toLowerCase())
         context.exported({ format: 'effects', effects: [exportedEffect(effect.id)] })
+        skippedFonts.push(...(answer.skipped ?? []))
         continue
       }
       if (context.signal.aborted) return failed(CANCELLED)
@@ -188,7 +191,12 @@ export function createExports(deps: {
       skipped.push(effect.name)
     }
     if (skipped.length === effects.length) return failed(errors[0]!)
-    return { ok: true, path: folder, count: effects.length - skipped.length, skipped }
+    return {
+      ok: true,
+      path: folder,
+      count: effects.length - skipped.length,
+      skipped: [...skipped, ...new Set(skippedFonts)],
+    }
   }
 
   const exportSubtitles: Runner = async ([id, rawLines, name], context) => {
@@ -208,16 +216,19 @@ export function createExports(deps: {
     const frames = Math.max(1, Math.round(endSeconds * fps))
     const track = { ...drawnSize(canvas), fps, duration: (frames - 0.5) / fps }
     const title = typeof name === 'string' ? safeName(name) : 'subtitles'
+    let skipped: string[] = []
     try {
       const path = await wholeFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
         pipeToFfmpeg(
           proresArgs(track, partPath),
-          write => deps.drawEffectTrack(effects, track, write, context.progress, context.signal),
+          async write => {
+            skipped = await deps.drawEffectTrack(effects, track, write, context.progress, context.signal)
+          },
           context.signal,
         ),
       )
       context.exported({ format: 'subtitles', effects: [exportedEffect(effect.id)] })
-      return { ok: true, path }
+      return { ok: true, path, skipped }
     } catch (error) {
       return failed(failureText(error, context.signal))
     } finally {

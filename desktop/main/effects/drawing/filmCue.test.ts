@@ -14,6 +14,7 @@ test('a film whose page draws itself wrongly is drawn anew, and nothing of the f
   const film = { width: 16, height: 16, fps: 10 }
   const [wrong, right] = [0xff0000ff, 0xff00ff00]
   const stage = {
+    missingFonts: new Set<string>(),
     load: async () => {},
     show: async () => ({ ...film, frames: 5 }),
     fit: async () => {},

@@ -45,7 +45,16 @@ export function createCueFilms(openStage: OpenStage) {
     return { key, stage }
   }
 
-  async function filmCue({ effect, cue, expected, sizeFor, argsFor, signal, onProgress }: FilmJob) {
+  /** Answers the files of fonts that did not load: other letters stand in the film, as they do in the window. */
+  async function filmCue({
+    effect,
+    cue,
+    expected,
+    sizeFor,
+    argsFor,
+    signal,
+    onProgress,
+  }: FilmJob): Promise<string[]> {
     const address = playerAddress(effect)
     const key = `${address} ${stageScale(expected.width, expected.height)}`
     const open = () => readyStage(openStage, expected, page => page.load(address))
@@ -56,6 +65,7 @@ export function createCueFilms(openStage: OpenStage) {
       return open()
     }
     async function show(stage: Stage) {
+      stage.missingFonts.clear()
       const { fps, frames, ...canvas } = await showFitted(stage, cue)
       const size = sizeFor(canvas)
       await stage.fit(size.width, size.height)
@@ -70,6 +80,7 @@ export function createCueFilms(openStage: OpenStage) {
       const checks: Promise<void>[] = []
       let looksOther = false
       let written = 0
+      let missingFonts: string[] = []
       function onCheck(holds: Promise<boolean>) {
         const checked = holds.then(isEqual => {
           looksOther ||= !isEqual
@@ -83,7 +94,7 @@ export function createCueFilms(openStage: OpenStage) {
           const { stage, film } = await ready
           if (film.fps !== wanted.fps || film.width !== wanted.width || film.height !== wanted.height)
             throw new OtherFilm(film)
-          await drawFrames(
+          missingFonts = await drawFrames(
             film,
             { first: stage, openAnother: async () => (await show(await open())).stage },
             async (frame, onPage) => {
@@ -101,21 +112,23 @@ export function createCueFilms(openStage: OpenStage) {
         },
         signal,
       )
+      return missingFonts
     }
     const again = (error: unknown) => {
       if (error instanceof OtherFilm) return film(error.film, { isTrusting: !(error instanceof OtherLook) })
       throw error
     }
     try {
-      await film({ ...expected, ...sizeFor(expected) }, { isTrusting: true })
+      const missingFonts = await film({ ...expected, ...sizeFor(expected) }, { isTrusting: true })
         .catch(again)
         .catch(again)
+      kept = { key, stage: await opened, timer: setTimeout(() => shut(letGo().stage), REST_MS) }
+      kept.timer.unref()
+      return missingFonts
     } catch (error) {
       await opened.then(shut, () => {})
       throw error
     }
-    kept = { key, stage: await opened, timer: setTimeout(() => shut(letGo().stage), REST_MS) }
-    kept.timer.unref()
   }
 
   return { filmCue, close: () => shut(letGo().stage) }

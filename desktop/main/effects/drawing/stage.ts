@@ -58,6 +58,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
     const inbox = createInkInbox()
     const socket = page.listen(inbox.onMessage)
     let lastNumber = 0
+    const missingFonts = new Set<string>()
     let gone = false
     page.onGone(() => {
       gone = true
@@ -92,6 +93,7 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       const drawn = await evaluate(page, `__lqDrawn.draw(${frame}, ${JSON.stringify(wish)})`)
       if (!isRecord(drawn)) throw new Error('the page does not draw')
       const { is, features } = drawn as { is: string; features: string[] }
+      for (const font of asList(drawn.missingFonts)) missingFonts.add(asString(font))
       // Told as sent, and lost on the way when the page ends.
       if (is === 'ink') return { ink: await within(sent, CALL_MS, 'the page does not draw'), features }
       inbox.forget(number)
@@ -178,6 +180,9 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
         lastInk = drawnInk(frame, lastInk, onCheck)
         return lastInk
       },
+
+      /** Of the frames drawn by `drawInk` so far: files of fonts that did not load, so that others took their place. */
+      missingFonts,
 
       /** Which fonts really drew the page's text. */
       async fonts(): Promise<StageFont[]> {
