@@ -81,7 +81,9 @@ export const rawFrames = ({ width, height, fps }: RawFilm): string[] => [
   ...['-f', 'rawvideo', '-pix_fmt', 'rgba', '-s', `${width}x${height}`, '-framerate', String(fps), '-i', '-'],
 ]
 
-export type WriteFrame = (frame: Uint8Array) => Promise<void>
+/** Whoever writes may know that a frame looks as the one before. */
+export type WriteFrame = (frame: Uint8Array, isRepeated?: boolean) => Promise<void>
+export type FeedFrames = (write: WriteFrame) => Promise<void>
 
 /**
  * Runs ffmpeg over the frames that `feed` writes, holding no more than the one being written. An abort fails
@@ -89,7 +91,7 @@ export type WriteFrame = (frame: Uint8Array) => Promise<void>
  */
 export async function pipeToFfmpeg(
   args: string[],
-  feed: (write: WriteFrame) => Promise<void>,
+  feed: FeedFrames,
   signal?: AbortSignal,
   { cwd }: Pick<RunOptions, 'cwd'> = {},
 ): Promise<void> {

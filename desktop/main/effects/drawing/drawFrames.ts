@@ -3,7 +3,7 @@ import { report } from '../../base/report'
 import type { WriteFrame } from '../../media/ffmpeg'
 import type { Size } from '../library/effectTexts'
 import { shut } from './effectStage'
-import { createCanvas, type Ink } from './ink'
+import { createCanvas, type Ink, isSameInk } from './ink'
 
 /** Drawing a frame is as much waiting as work. More pages than these only take the processors from the encoder. */
 export const PAGES = Math.min(4, Math.ceil(availableParallelism() / 3))
@@ -66,6 +66,7 @@ export async function drawFrames<Page extends FilmPage>(
   const paint = createCanvas(width, height)
   const ahead: Promise<Ink>[] = []
   let started = 0
+  let before: Ink | null = null
   let waits: number[] = []
   try {
     for (let index = 0; index < frames; index++) {
@@ -77,7 +78,8 @@ export async function drawFrames<Page extends FilmPage>(
       const since = performance.now()
       const ink = await ahead.shift()!
       waits.push(performance.now() - since)
-      await write(paint(ink))
+      await write(paint(ink), before !== null && isSameInk(ink, before))
+      before = ink
       onWritten(index)
 
       if (waits.length < FRAMES_TO_JUDGE_BY || asked === PAGES) continue

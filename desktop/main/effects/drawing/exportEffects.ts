@@ -12,8 +12,9 @@ import { CANCELLED, failureText } from '../../base/cancelling'
 import { freeDir, safeName } from '../../base/safeName'
 import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
 import type { ExportFacts } from '../../jobs/records'
-import { pipeToFfmpeg, type RawFilm, rawFrames } from '../../media/ffmpeg'
+import { type FeedFrames, pipeToFfmpeg, type RawFilm, rawFrames, type WriteFrame } from '../../media/ffmpeg'
 import { PRORES_4444, REC709 } from '../../media/prores'
+import { repeatFrames } from '../../media/repeatFrames'
 import type { DrawEffectTrack, TrackEffect } from '../../projects/projectExport'
 import type { BusyMarks } from '../library/busyMarks'
 import {
@@ -44,6 +45,22 @@ const proresArgs = (film: RawFilm, path: string) => [
   // The pages that draw need the other processors.
   ...['-threads', String(Math.max(2, Math.ceil(availableParallelism() / 2))), '-f', 'mov', path],
 ]
+/** Encodes only frames that look other than the one before. */
+async function encodeMovie(film: RawFilm, path: string, feed: FeedFrames, signal?: AbortSignal) {
+  const times: number[] = []
+  const writeNew = (write: WriteFrame): WriteFrame => {
+    return async (frame, isRepeated) => {
+      if (isRepeated) times[times.length - 1]!++
+      else {
+        times.push(1)
+        await write(frame)
+      }
+    }
+  }
+  await pipeToFfmpeg(proresArgs(film, path), write => feed(writeNew(write)), signal)
+  await repeatFrames(path, film.fps, times)
+}
+
 const clipArgs = (film: RawFilm, path: string) => [
   ...[...QUIET, ...rawFrames(film)],
   ...['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-crf', '32', '-b:v', '0', '-cpu-used', '3'],
@@ -121,7 +138,10 @@ export function createExports(deps: {
           cue,
           expected: { ...size, fps: fpsOf(canvas) },
           sizeFor: isClip ? clipSize : whole => whole,
-          argsFor: film => (isClip ? clipArgs : proresArgs)(film, partPath),
+          encode: (film, feed) =>
+            isClip
+              ? pipeToFfmpeg(clipArgs(film, partPath), feed, signal)
+              : encodeMovie(film, partPath, feed, signal),
           signal,
           onProgress: fraction => progress?.(fraction),
         })
@@ -219,8 +239,9 @@ export function createExports(deps: {
     let skipped: string[] = []
     try {
       const path = await wholeFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
-        pipeToFfmpeg(
-          proresArgs(track, partPath),
+        encodeMovie(
+          track,
+          partPath,
           async write => {
             skipped = await deps.drawEffectTrack(effects, track, write, context.progress, context.signal)
           },

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { rawFrames } from '../../media/ffmpeg'
+import { pipeToFfmpeg, rawFrames } from '../../media/ffmpeg'
 import { createCueFilms } from './filmCue'
 import type { OnCheck, OpenStage, Stage } from './stage'
 
@@ -30,7 +30,7 @@ test('a film whose page draws itself wrongly is drawn anew, and nothing of the f
     cue: { id: 'a', class: 'a', start: 0, end: 0.5 },
     expected: film,
     sizeFor: size => size,
-    argsFor: raw => ['-y', '-v', 'error', ...rawFrames(raw), '-c:v', 'ffv1', file],
+    encode: (raw, feed) => pipeToFfmpeg(['-y', '-v', 'error', ...rawFrames(raw), '-c:v', 'ffv1', file], feed),
     signal: undefined,
     onProgress: () => {},
   })

@@ -2,7 +2,7 @@
 
 import type { Cue } from '../../../../shared/effectFormat'
 import { throwIfCancelled } from '../../base/cancelling'
-import { pipeToFfmpeg, type RawFilm } from '../../media/ffmpeg'
+import type { FeedFrames, RawFilm } from '../../media/ffmpeg'
 import type { Size } from '../library/effectTexts'
 import type { Effect } from '../library/scanEffects'
 import { drawFrames } from './drawFrames'
@@ -28,7 +28,7 @@ export type FilmJob = {
   expected: RawFilm
   /** The size to draw in, for a canvas of the player's size. */
   sizeFor: (canvas: Size) => Size
-  argsFor: (film: RawFilm) => string[]
+  encode: (film: RawFilm, feed: FeedFrames) => Promise<void>
   signal: AbortSignal | undefined
   onProgress: (fraction: number) => void
 }
@@ -51,7 +51,7 @@ export function createCueFilms(openStage: OpenStage) {
     cue,
     expected,
     sizeFor,
-    argsFor,
+    encode,
     signal,
     onProgress,
   }: FilmJob): Promise<string[]> {
@@ -88,30 +88,28 @@ export function createCueFilms(openStage: OpenStage) {
         checked.catch(() => {}) // told before the last frame
         checks.push(checked)
       }
-      await pipeToFfmpeg(
-        argsFor(wanted),
-        async write => {
-          const { stage, film } = await ready
-          if (film.fps !== wanted.fps || film.width !== wanted.width || film.height !== wanted.height)
-            throw new OtherFilm(film)
-          missingFonts = await drawFrames(
-            film,
-            { first: stage, openAnother: async () => (await show(await open())).stage },
-            async (frame, onPage) => {
-              throwIfCancelled(signal)
-              if (looksOther) throw new OtherLook(film)
-              return onPage(page => page.drawInk(frame, isTrusting ? onCheck : undefined))
-            },
-            async frame => {
-              if (++written === film.frames) await Promise.all(checks) // as long as all pages are there
-              if (looksOther) throw new OtherLook(film)
-              await write(frame)
-            },
-            frame => onProgress((frame + 1) / film.frames),
-          )
-        },
-        signal,
-      )
+      // The page has its first wish before ffmpeg starts, which holds this process up.
+      await new Promise(resolve => setImmediate(resolve))
+      await encode(wanted, async write => {
+        const { stage, film } = await ready
+        if (film.fps !== wanted.fps || film.width !== wanted.width || film.height !== wanted.height)
+          throw new OtherFilm(film)
+        missingFonts = await drawFrames(
+          film,
+          { first: stage, openAnother: async () => (await show(await open())).stage },
+          async (frame, onPage) => {
+            throwIfCancelled(signal)
+            if (looksOther) throw new OtherLook(film)
+            return onPage(page => page.drawInk(frame, isTrusting ? onCheck : undefined))
+          },
+          async (frame, isRepeated) => {
+            if (++written === film.frames) await Promise.all(checks) // as long as all pages are there
+            if (looksOther) throw new OtherLook(film)
+            await write(frame, isRepeated)
+          },
+          frame => onProgress((frame + 1) / film.frames),
+        )
+      })
       return missingFonts
     }
     const again = (error: unknown) => {

@@ -11,6 +11,10 @@ export type Ink = Uint32Array
 
 export const NO_INK: Ink = Uint32Array.of(0)
 
+export const isSameInk = (one: Ink, other: Ink) =>
+  one === other || (one.length === other.length && Buffer.compare(bytesOf(one), bytesOf(other)) === 0)
+const bytesOf = ({ buffer, byteOffset, byteLength }: Ink) => new Uint8Array(buffer, byteOffset, byteLength)
+
 /** Of a picture that stands at this place in a frame so wide. */
 export function inkOf({ width, height, data }: RgbaImage, place = { x: 0, y: 0 }, frameWidth = width): Ink {
   const ink = new Uint32Array(1 + height * (width + 3))
