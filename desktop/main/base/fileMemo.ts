@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { statsOf } from './statsOf'
 
 // Some file systems count times in steps of two seconds: a younger file may change once more without a trace.
 const SETTLED_MS = 2000
@@ -10,7 +10,7 @@ const SETTLED_MS = 2000
 export function fileMemo<T>(read: (file: string) => T | null) {
   const known = new Map<string, { mark: string; value: T | null }>()
   return (file: string): T | null => {
-    const stats = statOf(file)
+    const stats = statsOf(file)
     if (!stats) {
       known.delete(file)
       return null
@@ -22,13 +22,5 @@ export function fileMemo<T>(read: (file: string) => T | null) {
     if (Date.now() - stats.ctimeMs > SETTLED_MS) known.set(file, { mark, value })
     else known.delete(file)
     return value
-  }
-}
-
-function statOf(file: string) {
-  try {
-    return statSync(file, { throwIfNoEntry: false })
-  } catch {
-    return undefined // a folder on the way may not be entered
   }
 }

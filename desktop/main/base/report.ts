@@ -55,6 +55,16 @@ export const orReport =
     return instead
   }
 
+/** Whether the work went well. An error is told of, and counts as no. */
+export function succeeds(where: string, work: () => boolean): boolean {
+  try {
+    return work()
+  } catch (error) {
+    report(where, error)
+    return false
+  }
+}
+
 /** From now on reports are kept in this folder, and so is the error that ends the process. */
 export function keepReports(folder: string) {
   file = join(folder, 'errors.log')

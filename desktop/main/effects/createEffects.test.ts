@@ -74,6 +74,9 @@ test('folders as people leave them', () => {
   expect(start().readGallery(second!.id)).toMatchObject({ content: '', problems: [{ file: 'content.json' }] })
   rmSync(root, { recursive: true })
   expect(scan()).toEqual([])
+  rmSync(root, { recursive: true })
+  writeFileSync(root, 'no place for a library')
+  expect(scan()).toEqual([])
 })
 
 test('a changed effect is built once, a failing one not again until something changes', async () => {

@@ -9,6 +9,7 @@ import { HOWTO } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import type { EffectView, GalleryRead } from '../../bridge/effects'
 import type { Shell } from '../../shell/shell'
+import { succeeds } from '../base/report'
 import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
 import type { Runner } from '../jobs/exportQueue'
 import type { Projects } from '../projects/createProjects'
@@ -204,7 +205,8 @@ export function createEffects(deps: EffectsDeps) {
   function setEffectSection(id: unknown, wanted: unknown): boolean {
     const effect = find(id)
     const section = SECTIONS.find(one => one === wanted)
-    if (!effect || !section || !writeInfo(effect.dir, { section })) return false
+    if (!effect || !section) return false
+    if (!succeeds('Moving an effect to a section', () => writeInfo(effect.dir, { section }))) return false
     index.scan()
     onEffectsChanged([effect.id])
     return true

@@ -13,6 +13,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import { fileMemo } from '../../base/fileMemo'
 import { writeJson } from '../../base/jsonFiles'
 import { orReport, report } from '../../base/report'
+import { statsOf } from '../../base/statsOf'
 import { soughtSlots } from '../../base/turns'
 import { visibleBox } from '../../media/visibleBox'
 import type { BusyMarks } from '../library/busyMarks'
@@ -27,7 +28,7 @@ import {
   templateOf,
   typesOf,
 } from '../library/effectTexts'
-import { type FolderLook, lookAt, markOf, statsOf } from '../library/folderLook'
+import { type FolderLook, lookAt, markOf } from '../library/folderLook'
 import type { Effect } from '../library/scanEffects'
 import { PAGES } from './drawFrames'
 import { onStage, showFitted } from './effectStage'

@@ -11,7 +11,7 @@ import { isUnfinished } from '../../../../shared/node/wholeFile'
 import type { NamedEffect } from '../../../bridge/effects'
 import type { FileDoor } from '../../../shell/shell'
 import { writeJson } from '../../base/jsonFiles'
-import { report } from '../../base/report'
+import { report, succeeds } from '../../base/report'
 import { freeDir, isSameItem, isTaken, safeName } from '../../base/safeName'
 import { effectsDir } from '../../projects/projectFolders'
 import type { Builds } from './builds'
@@ -57,9 +57,9 @@ export function createFolderActions(deps: {
   /** Answers the new folder, or null when it could not be moved. */
   function moveToName(dir: string, name: string): string | null {
     const plain = join(dirname(dir), name)
-    // A change of letter case alone finds the folder itself under its new name, on some disks.
-    const target = isTaken(plain) && isSameItem(dir, plain) ? plain : freeDir(dirname(dir), name)
     try {
+      // A change of letter case alone finds the folder itself under its new name, on some disks.
+      const target = isTaken(plain) && isSameItem(dir, plain) ? plain : freeDir(dirname(dir), name)
       renameSync(dir, target)
       return target
     } catch (error) {
@@ -102,16 +102,17 @@ export function createFolderActions(deps: {
   function saveGalleryCue(id: unknown, cue: unknown): boolean {
     const effect = index.find(id)
     if (!effect || !isCue(cue)) return false
-    if (effect.legacy) return deps.saveLegacyCue(effect, cue)
-    if (!writeCue(effect.dir, cue)) return false
-    builds.scheduleBuild(effect)
+    const save = () => (effect.legacy ? deps.saveLegacyCue(effect, cue) : writeCue(effect.dir, cue))
+    if (!succeeds('Saving the texts of an effect', save)) return false
+    if (!effect.legacy) builds.scheduleBuild(effect)
     return true
   }
 
   function saveToMine(ids: unknown): string[] {
     const saved = asList(ids).flatMap(id => {
       const effect = index.find(id)
-      return effect?.unsaved && saveEffect(effect.dir) ? effect.id : []
+      const isSaved = effect?.unsaved && succeeds('Keeping an effect', () => saveEffect(effect.dir))
+      return isSaved ? effect.id : []
     })
     index.scan()
     if (saved.length > 0) changed(saved)

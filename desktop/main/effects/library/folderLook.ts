@@ -1,5 +1,6 @@
-import { type Stats, statSync } from 'node:fs'
+import type { Stats } from 'node:fs'
 import { join } from 'node:path'
+import { statsOf } from '../../base/statsOf'
 import { CONTENT, EFFECT_META, TEMPLATE } from './effectFiles'
 import { type SourceWalk, walkSources } from './sourceHash'
 
@@ -21,14 +22,6 @@ export function lookAt(folder: string): FolderLook {
     template: walk.files.get(TEMPLATE) ?? null,
     content: walk.files.get(CONTENT) ?? null,
     player: statsOf(join(folder, 'live', 'live.js')),
-  }
-}
-
-export function statsOf(file: string): Stats | null {
-  try {
-    return statSync(file, { throwIfNoEntry: false }) ?? null
-  } catch {
-    return null // a folder on the way turned into a file, or may not be entered
   }
 }
 

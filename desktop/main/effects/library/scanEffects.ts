@@ -107,7 +107,11 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
 
   function scanEffects(root: string): Effect[] {
     const library = effectsDir(root)
-    mkdirSync(library, { recursive: true })
+    try {
+      mkdirSync(library, { recursive: true })
+    } catch (error) {
+      report('Making the folder of the effect library', error) // it is empty until then
+    }
     const found = foldersIn(library).flatMap(dir => {
       if (isEffectFolder(dir)) return readFolder(dir, '') ?? []
       return foldersIn(dir)

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { type Dirent, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
+import { type Dirent, readdirSync, readFileSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { isUnfinished } from '../../../../shared/node/wholeFile'
 import { reportUnless } from '../../base/report'
+import { statsOf } from '../../base/statsOf'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
 
 /** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */
@@ -47,7 +48,7 @@ export function walkSources(folder: string): SourceWalk {
   const files = new Map<string, Stats>()
   const signature: string[] = []
   for (const path of sourceFiles(folder)) {
-    const stats = statSync(join(folder, path), { throwIfNoEntry: false })
+    const stats = statsOf(join(folder, path))
     if (!stats) continue
     paths.push(path)
     files.set(path, stats)
