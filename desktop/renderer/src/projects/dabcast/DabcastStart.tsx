@@ -105,7 +105,7 @@ function RunButton({ project, here }: { project: Project; here: boolean }) {
         <Captions />
         {t.srt.use}
       </Button>
-      {short && (
+      {short && failure !== t.failures.credits && (
         <p data-ui-id="run-short" className="text-muted-foreground">
           {t.short}
         </p>

@@ -135,7 +135,7 @@ function Actions({ view }: { view: SetupView }) {
           {t.seg.back}
         </Button>
       )}
-      {short && !work && (
+      {short && !work && failure !== t.failures.credits && (
         <p data-ui-id="run-short" className="text-center text-muted-foreground">
           {t.short}
         </p>
