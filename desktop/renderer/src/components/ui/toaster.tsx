@@ -27,6 +27,9 @@ export const Toaster2 = () => (
     position="top-center"
     containerAriaLabel={useStrings().notices}
     offset={52}
+    // One below the other: folded into a pile, a long one would stand out behind a short one, without its words.
+    expand
+    gap={6}
     style={COLORS}
     toastOptions={{
       style: NOTICE,
