@@ -61,7 +61,7 @@ export function JobDone(props: {
             <DoneMark className="size-6" />
             {kitchen.done}
           </h2>
-          <p data-ui-id="job-done-count" className="mt-2 text-muted-foreground">
+          <p data-ui-id="job-done-count" className="mx-auto mt-2 max-w-xs text-balance text-muted-foreground">
             {kitchen.allOut(count)}
           </p>
         </div>
