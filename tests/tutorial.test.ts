@@ -10,6 +10,10 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
     async ({ page, userDataDir }) => {
       const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
       const word = (key: string) => `[data-ui-id="guide-step-link"][data-ai-instance="${key}"]`
+      const followByKey = async (key: string) => {
+        await page.evaluate(`document.querySelector('${word(key)}').focus()`)
+        await page.press('Enter')
+      }
       const done = (count: number) =>
         page.waitFor(
           `document.querySelector('[data-ui-id="guide-progress"]')?.innerText === '${count}/9'`,
@@ -18,8 +22,7 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.click('howto-welcome-start')
       await page.waitFor(has('run-get'), 'the picture')
 
-      await page.evaluate(`document.querySelector('${word('7:1')}').focus()`)
-      await page.press('Enter')
+      await followByKey('7:1')
       await page.waitFor(`document.activeElement.dataset.uiId === 'run-get'`, 'the button pointed at')
       await page.press('Enter') // the guide leads the keyboard, too
       await done(1)
@@ -43,11 +46,19 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.click('help-guide')
       await page.click(word('25:1'))
       await page.waitFor(has('gallery-details'), 'the effect in My Effects')
+
+      const inLibrary = () => readdirSync(library).filter(name => !name.startsWith('.'))
+      await followByKey('7:1')
+      await page.waitFor(has('run-get'), 'the picture as it was')
+      expect(inLibrary()).toEqual(['Original'])
+      await page.click('hub-settings')
+      await page.click('language-zh')
       await page.click('howto-pic')
+      await page.waitFor(has('run-get'), 'the picture in the other language')
+      expect(inLibrary()).toEqual(['Original'])
       await page.click('howto-reset')
       await page.click('howto-reset-ok')
-      await page.waitFor(has('run-get'), 'the picture as it was')
-      expect(readdirSync(library).filter(name => !name.startsWith('.'))).toEqual([])
+      await expect.poll(inLibrary).toEqual([])
       expect(existsSync(join(userDataDir, 'howto/Pic/result.json'))).toBe(false)
       expect(page.errors).toEqual([])
     },

@@ -93,11 +93,11 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
     writeAtomic(join(workDir, 'elements.json'), JSON.stringify(kept))
   }
 
-  async function removeEffects() {
+  async function removeEffects({ keepSaved }: { keepSaved: boolean }) {
     for (const { id } of effects.listEffects()) {
       const effect = effects.find(id)
-      const { origin } = effect ?? {}
-      if (origin?.kind === 'made' && origin.project === HOWTO) await rm(effect!.dir, REMOVE_TRIES)
+      if (effect?.origin.kind !== 'made' || effect.origin.project !== HOWTO) continue
+      if (effect.unsaved || !keepSaved) await rm(effect.dir, REMOVE_TRIES)
     }
     effects.listEffects()
   }
@@ -129,7 +129,7 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
       if (!isReady || textOf(langFile) !== names) {
         const { width, height } = readSample()
         rmSync(langFile, { force: true }) // without one it is built anew, should we be ended here
-        await removeEffects()
+        await removeEffects({ keepSaved: true })
         unwatch()
         rmSync(folder, REMOVE_TRIES)
         mkdirSync(join(folder, 'source'), { recursive: true })
@@ -143,9 +143,9 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
       return HOWTO
     },
 
-    async resetHowto(): Promise<boolean> {
+    async resetHowto(how: { keepSaved: boolean }): Promise<boolean> {
       if (!isHere()) return false
-      await removeEffects()
+      await removeEffects(how)
       dropStyles(
         folder,
         readStyles(folder).map(({ id }) => id),

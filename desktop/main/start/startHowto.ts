@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { isHowtoMove } from '../../../shared/howto'
+import { isRecord } from '../../../shared/narrow'
 import { unpacked } from '../../../shared/node/platform'
 import type { Handlers } from '../../bridge/contract'
 import { zhOrEn } from '../base/pageArguments'
@@ -22,7 +23,7 @@ export function startHowto(
   return {
     handlers: {
       howtoOpen: (_page, lang) => howto.openHowto(zhOrEn(lang)),
-      howtoReset: () => howto.resetHowto(),
+      howtoReset: (_page, how) => howto.resetHowto({ keepSaved: isRecord(how) && how.keepSaved === true }),
       howtoMove: async (_page, kind, on, lang) =>
         isHowtoMove(kind) && howto.moveHowto(kind, on === true, zhOrEn(lang)),
     } satisfies Partial<Handlers>,

@@ -165,7 +165,7 @@ export async function openPage(page: string) {
     openProject(HOWTO)
     setState({ projectView: 'editor' })
     const project = projectNow()
-    if (project && isMade(project)) await clear()
+    if (project && isMade(project)) await clear({ keepSaved: true })
     return
   }
   if (!(await showElements())) return
@@ -269,9 +269,10 @@ export async function undoTalk({ id, kind }: HowtoMessage) {
   await loadGallery()
 }
 
-async function clear() {
+/** Only who was asked first loses what they put into My Effects. */
+async function clear(how: { keepSaved: boolean }) {
   howto.set({ messages: [] })
-  await bridge().howtoReset()
+  await bridge().howtoReset(how)
   await loadProjects().catch(() => {})
   await loadGallery()
 }
@@ -282,7 +283,7 @@ export async function startOver() {
   if (!(await confirmAsk({ ...ask, uiId: 'howto-reset-confirm', okUiId: 'howto-reset-ok' }))) return
   resetMarks()
   openProject(HOWTO)
-  await clear()
+  await clear({ keepSaved: false })
 }
 
 // Its elements are named in one language.

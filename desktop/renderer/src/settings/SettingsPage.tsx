@@ -62,7 +62,7 @@ export const SettingRow = (props: {
       <p className="wrap-anywhere">{props.label}</p>
       {props.hint && <p className="wrap-anywhere text-muted-foreground text-xs">{props.hint}</p>}
     </div>
-    {props.children && <div className="flex shrink-0 flex-wrap gap-2">{props.children}</div>}
+    {props.children && <div className="flex shrink-0 flex-wrap items-center gap-2">{props.children}</div>}
   </div>
 )
 
