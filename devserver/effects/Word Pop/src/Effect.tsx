@@ -3,6 +3,13 @@ import { interpolate, spring, useCurrentFrame, useVideoConfig } from 'remotion'
 import { type Cue, ease, part, rand } from './spec'
 
 const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
+/** Signs that follow each other without a blank. */
+const UNSPACED = /[\u3000-\u30ff\u3400-\u9fff\uff00-\uffef]/
+const BLANK_EM = 0.32
+const TIGHT_EM = 0.1
+const HALF_BLANK = `${(BLANK_EM - TIGHT_EM) / 2}em`
+const hasBlank = (before = '', after = '') =>
+  before !== '' && after !== '' && !(UNSPACED.test(before.trimEnd().at(-1)!) && UNSPACED.test(after[0]!))
 const fallback = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
 
 export function Effect({ cue }: { cue: Cue }) {
@@ -29,7 +36,7 @@ export function Effect({ cue }: { cue: Cue }) {
         display: 'flex',
         flexWrap: 'wrap',
         justifyContent: 'center',
-        columnGap: isCjk ? '0.1em' : '0.32em',
+        columnGap: `${isCjk ? TIGHT_EM : BLANK_EM}em`,
         transform: `translateY(-50%) scale(${1 - leave * 0.4})`,
         opacity: 1 - leave,
         fontFamily: `${text('font')}, ${fallback}`,
@@ -50,10 +57,15 @@ export function Effect({ cue }: { cue: Cue }) {
         const back = next === undefined ? 0 : ease('ease-out-cubic', (seconds - next) / 0.16)
         const lean = (rand(index + 1) - 0.5) * 2 * hop('turn')
         const size = (0.3 + way * 0.7) * (1.04 - back * 0.04)
+        // A line in two languages has blanks of its own around every word that is written with them.
+        const blankBefore = isCjk && hasBlank(words[index - 1]?.[0], word)
+        const blankAfter = isCjk && hasBlank(word, words[index + 1]?.[0])
         return (
           <span
             key={index}
             style={{
+              marginLeft: blankBefore ? HALF_BLANK : 0,
+              marginRight: blankAfter ? HALF_BLANK : 0,
               color: index === spoken ? text('highlight') : text('color'),
               WebkitTextStroke: `${text('outline-width')}px ${text('outline')}`,
               paintOrder: 'stroke fill',
