@@ -97,15 +97,18 @@ export function folderAncestors(path: string): string[] {
   return parts.map((_, count) => parts.slice(0, count).join('/'))
 }
 
+/** Names from a Mac may hold an "é" as two signs; nobody types it so. */
+const comparable = (text: string) => text.normalize().toLowerCase()
+
 /** Every entry of the tree whose name holds the words, folders first. */
 export function folderMatches(entries: Entries, query: string): FolderEntry[] {
-  const needle = query.trim().toLowerCase()
+  const needle = comparable(query.trim())
   if (!needle) return []
   const folders: FolderEntry[] = []
   const files: FolderEntry[] = []
   const walk = (level: Entries) => {
     for (const entry of level) {
-      if (entry.name.toLowerCase().includes(needle)) (entry.isDirectory ? folders : files).push(entry)
+      if (comparable(entry.name).includes(needle)) (entry.isDirectory ? folders : files).push(entry)
       if (entry.children) walk(entry.children)
     }
   }

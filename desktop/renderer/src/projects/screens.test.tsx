@@ -46,6 +46,18 @@ test('a page that takes the field away ends the renaming', async () => {
   expect(getState().renamingProject).toBeNull()
 })
 
+const doc = { dir: 'a', path: 'a.md', instance: 'a/a.md', video: null, elsewhere: 'Not here' }
+
+test('a text that cannot be read offers no page to write on, until it can', async () => {
+  let file: string | null = null
+  fakeBridge({ projectFileText: async () => file })
+  const render = await show(<DocView {...doc} modifiedAt={1} onSave={async () => {}} />)
+  expect(document.body.textContent).toBe('Not here')
+  file = 'Back'
+  await render(<DocView {...doc} modifiedAt={2} onSave={async () => {}} />)
+  expect((control('project-doc-text') as HTMLTextAreaElement).value).toBe('Back')
+})
+
 test('a text that is refused, or changed by somebody else meanwhile, is never lost', async () => {
   vi.useFakeTimers()
   let file = 'Old'
@@ -55,9 +67,7 @@ test('a text that is refused, or changed by somebody else meanwhile, is never lo
     file = text
   }
   fakeBridge({ projectFileText: async () => file })
-  const editor = (modifiedAt: number) => (
-    <DocView dir="a" path="a.md" instance="a/a.md" modifiedAt={modifiedAt} video={null} onSave={onSave} />
-  )
+  const editor = (modifiedAt: number) => <DocView {...doc} modifiedAt={modifiedAt} onSave={onSave} />
   const field = () => control('project-doc-text') as HTMLTextAreaElement
   const later = () => act(async () => vi.advanceTimersByTimeAsync(600))
   const render = await show(editor(1))

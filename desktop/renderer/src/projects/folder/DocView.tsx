@@ -1,5 +1,13 @@
 // A document of the folder, saved while the member writes.
-import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { type AutosaveStore, createAutosave, type Unsaved } from '../../../../../kits/folder/autosave'
 import { Button } from '../../components/ui/button'
 import { VideoPlayer } from '../../player/VideoPlayer'
@@ -23,11 +31,20 @@ export type DocViewProps = {
   video: string | null
   /** Fails when the text could not be saved. */
   onSave: (path: string, text: string) => Promise<void>
+  /** Stands for a document that cannot be read. */
+  elsewhere: ReactNode
 }
 
-export function DocView({ dir, path, instance, modifiedAt, video, onSave }: DocViewProps) {
+export function DocView({ dir, path, instance, modifiedAt, video, onSave, elsewhere }: DocViewProps) {
   const t = useStrings().folder
-  const doc = useAutosavedText(`${dir}/${path}`, () => createDocStore(dir, path, onSave), modifiedAt)
+  const [isReadable, setReadable] = useState(true)
+  const doc = useAutosavedText(
+    `${dir}/${path}`,
+    () => createDocStore(dir, path, onSave, setReadable),
+    modifiedAt,
+  )
+  // An empty page would say that the text is gone, and nothing typed on it could be saved.
+  if (!isReadable && !doc.body) return elsewhere
   if (doc.body === null)
     return <p className="p-6 text-muted-foreground">{filled(t.reading, { name: path })}</p>
   return (
@@ -45,11 +62,19 @@ export function DocView({ dir, path, instance, modifiedAt, video, onSave }: DocV
 }
 
 /** A text field turns the line ends of Windows into plain ones; the file keeps its own. */
-function createDocStore(dir: string, path: string, onSave: DocViewProps['onSave']): AutosaveStore {
+function createDocStore(
+  dir: string,
+  path: string,
+  onSave: DocViewProps['onSave'],
+  onRead: (isReadable: boolean) => void,
+): AutosaveStore {
   let isRead = false
   let hasWindowsLines = false
   async function read() {
-    const text = await bridge().projectFileText(dir, path)
+    const text = await bridge()
+      .projectFileText(dir, path)
+      .catch(() => null)
+    onRead(text !== null)
     if (text === null) throw new Error('unreadable')
     isRead = true
     hasWindowsLines = text.includes('\r\n')
@@ -153,6 +178,7 @@ function MarkdownEditor(props: {
   const { title, instance, body, video, onBodyChange, onBodyBlur, children } = props
   const { docPlaceholder } = useStrings()
   const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => field.current!.focus({ preventScroll: true }), [])
   return (
     <div data-ui-id="project-doc" data-ai-instance={instance} className="flex min-h-0 flex-1 flex-col">
       {children}

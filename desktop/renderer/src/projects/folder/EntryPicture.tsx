@@ -1,5 +1,6 @@
 // How a file or folder looks: its own picture, or a sign of its kind.
 import { File, FileImage, FilePlay, FileText, Folder, type LucideIcon } from 'lucide-react'
+import { useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import {
   type FolderEntry,
@@ -28,7 +29,10 @@ const PICTURE: Record<Size, string> = {
 export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }) {
   const kind = folderKind(entry)
   const Icon = ICONS[kind]
-  if (entry.thumbnail && (kind === 'image' || (kind === 'folder' && size !== 'sm')))
+  // Not every picture can be drawn here: HEIC, or one that is damaged.
+  const [broken, setBroken] = useState<string>()
+  const isDrawn = kind === 'image' || (kind === 'folder' && size !== 'sm')
+  if (entry.thumbnail && entry.thumbnail !== broken && isDrawn)
     return (
       <img
         src={ryAddress(entry.thumbnail)}
@@ -36,6 +40,7 @@ export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }
         draggable={false}
         loading="lazy"
         decoding="async"
+        onError={() => setBroken(entry.thumbnail)}
         className={cn('shrink-0', PICTURE[size])}
       />
     )

@@ -1,6 +1,6 @@
 // One file of the folder, opened.
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import {
   type FolderEntry,
   fileKind,
@@ -28,17 +28,24 @@ export function FileView(props: {
   onBack: () => void
   onOpen: (path: string) => void
   actionsOf: (entry: FolderEntry) => ItemActions
-  /** The document in its editor. */
-  doc: (entry: FolderEntry) => ReactNode
+  /** The document in its editor, or what stands for it when it cannot be read. */
+  doc: (entry: FolderEntry, elsewhere: ReactNode) => ReactNode
 }) {
   const { name, entries, path, onBack, onOpen, actionsOf, doc } = props
   const t = useStrings().folder
   const entry = findFolderEntry(entries, path)
+  const view = useRef<HTMLDivElement>(null)
+  // The explorer that had the focus is hidden: the keys go on from here.
+  useLayoutEffect(() => {
+    if (!view.current!.contains(document.activeElement)) view.current!.focus({ preventScroll: true })
+  }, [])
   return (
     <div
+      ref={view}
+      tabIndex={-1}
       data-ai-location="folderFilesFile"
       data-ai-instance={`${name}/${path}`}
-      className="flex min-h-0 flex-1 flex-col"
+      className="flex min-h-0 flex-1 flex-col outline-none"
     >
       <div className="flex h-10 shrink-0 items-center gap-1 border-b px-2">
         <Button
@@ -81,13 +88,31 @@ function Content(props: {
   entries: readonly FolderEntry[]
   onOpen: (path: string) => void
   open?: () => void
-  doc: (entry: FolderEntry) => ReactNode
+  doc: (entry: FolderEntry, elsewhere: ReactNode) => ReactNode
 }) {
   const { entry, entries, onOpen, open, doc } = props
+  // Not every picture and film can be shown here. Its address changes with the file.
+  const [broken, setBroken] = useState<string>()
+  const elsewhere = <Elsewhere name={entry.name} onOpen={open!} />
   switch (folderKind(entry)) {
     case 'image':
-      return <Picture entry={entry} entries={entries} onOpen={onOpen} />
+      return (
+        <Picture entry={entry} entries={entries} onOpen={onOpen}>
+          {broken === entry.url ? (
+            elsewhere
+          ) : (
+            <img
+              data-ui-id="folder-files-image"
+              src={ryAddress(entry.url!)}
+              alt={entry.name}
+              onError={() => setBroken(entry.url)}
+              className="max-h-full max-w-full object-contain"
+            />
+          )}
+        </Picture>
+      )
     case 'video':
+      if (broken === entry.url) return elsewhere
       return (
         // biome-ignore lint/a11y/useMediaCaption: the member's own video comes as it is
         <video
@@ -95,14 +120,17 @@ function Content(props: {
           controls
           data-ui-id="folder-files-video"
           src={ryAddress(entry.url!)}
+          onError={() => setBroken(entry.url)}
+          // Of a film whose pictures it does not understand, the browser plays the sound alone.
+          onLoadedMetadata={({ currentTarget }) => currentTarget.videoWidth === 0 && setBroken(entry.url)}
           className="m-auto min-h-0 max-w-full flex-1 p-3"
         />
       )
     case 'markdown':
-      return doc(entry)
+      return doc(entry, elsewhere)
     case 'folder':
     case 'file':
-      return <Elsewhere name={entry.name} onOpen={open!} />
+      return elsewhere
   }
 }
 
@@ -110,7 +138,8 @@ function Picture({
   entry,
   entries,
   onOpen,
-}: Pick<Parameters<typeof Content>[0], 'entry' | 'entries' | 'onOpen'>) {
+  children,
+}: Pick<Parameters<typeof Content>[0], 'entry' | 'entries' | 'onOpen'> & { children: ReactNode }) {
   const t = useStrings().folder
   const area = useRef<HTMLDivElement>(null)
   const siblings = imageSiblings(entries, entry.path)
@@ -146,12 +175,7 @@ function Picture({
       }}
       className="relative flex min-h-0 flex-1 items-center justify-center p-3 outline-none"
     >
-      <img
-        data-ui-id="folder-files-image"
-        src={ryAddress(entry.url!)}
-        alt={entry.name}
-        className="max-h-full max-w-full object-contain"
-      />
+      {children}
       {steps.map(({ at, id, label, icon, side }) => (
         <Button
           key={id}

@@ -102,7 +102,7 @@ export function FolderFiles(props: FolderFilesProps) {
           onBack={() => setOpened(null)}
           onOpen={open}
           actionsOf={actionsOf}
-          doc={({ path, modifiedAt }) => (
+          doc={({ path, modifiedAt }, elsewhere) => (
             <DocView
               key={path}
               dir={dir}
@@ -111,6 +111,7 @@ export function FolderFiles(props: FolderFilesProps) {
               modifiedAt={modifiedAt ?? 0}
               video={video}
               onSave={props.onSaveDoc}
+              elsewhere={elsewhere}
             />
           )}
         />

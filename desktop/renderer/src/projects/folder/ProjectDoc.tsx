@@ -8,7 +8,11 @@ import { projectItem, useProjectLocal } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
 import { useProjectStrings } from '../list/runFailure'
 import { FolderFiles } from './FolderFiles'
+import { ContentState } from './fileStates'
 import { entriesOf } from './folderEntries'
+
+/** The core takes no more files with one call. */
+const MOST_AT_ONCE = 200
 
 export const ProjectDoc = ({ project }: { project: Project }) => (
   <ProjectFolder key={project.id} project={project} />
@@ -16,10 +20,10 @@ export const ProjectDoc = ({ project }: { project: Project }) => (
 
 function ProjectFolder({ project }: { project: Project }) {
   const { id } = project
-  const { folderFailed } = useStrings()
+  const { folder, folderFailed } = useStrings()
   const t = useProjectStrings(project)
   const { dir, here } = useProjectLocal(id)
-  const { listing, read } = useListing(id)
+  const { listing, hasFailed, read } = useListing(id)
   const entries = useMemo(() => entriesOf(id, listing?.entries ?? []), [id, listing])
 
   /** The listing may have changed however the work on it ended. */
@@ -38,6 +42,7 @@ function ProjectFolder({ project }: { project: Project }) {
       {listing === null && (
         <p className="flex flex-1 items-center justify-center text-muted-foreground">{t.notHere}</p>
       )}
+      {hasFailed && <ContentState className="m-3 flex-1" title={folder.failed} />}
       {listing && (
         <FolderFiles
           dir={id}
@@ -48,7 +53,7 @@ function ProjectFolder({ project }: { project: Project }) {
           location="project-files"
           root={dir ?? null}
           video={here ? id : null}
-          className="min-h-0 flex-1"
+          className={hasFailed ? 'hidden' : 'min-h-0 flex-1'}
           onSaveDoc={async (path, text) => {
             const saved = await bridge()
               .saveProjectFile(id, path, text)
@@ -57,9 +62,13 @@ function ProjectFolder({ project }: { project: Project }) {
             toast.error(folderFailed.save)
             throw new Error(folderFailed.save)
           }}
-          onAddFiles={(files, folder) =>
+          onAddFiles={(files, into) =>
             change(async () => {
-              const failed = await bridge().addProjectFiles(id, folder, files)
+              const failed: string[] = []
+              for (let first = 0; first < files.length; first += MOST_AT_ONCE)
+                failed.push(
+                  ...(await bridge().addProjectFiles(id, into, files.slice(first, first + MOST_AT_ONCE))),
+                )
               return failed.length > 0 ? folderFailed.add(failed.join('、')) : null
             })
           }
@@ -87,14 +96,19 @@ function ProjectFolder({ project }: { project: Project }) {
 /** Undefined until the first answer; null without a folder on this computer. */
 function useListing(id: string) {
   const [listing, setListing] = useState<FolderListing | null>()
+  const [hasFailed, setFailed] = useState(false)
   const [reads, setReads] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: every request to read reads again
   useEffect(() => {
     let live = true
     bridge()
       .projectFiles(id)
-      .then(next => live && setListing(next))
-      .catch(() => {})
+      .then(next => {
+        if (!live) return
+        setListing(next)
+        setFailed(false)
+      })
+      .catch(() => live && setFailed(true))
     return () => {
       live = false
     }
@@ -106,5 +120,5 @@ function useListing(id: string) {
       for (const stop of stops) stop()
     }
   }, [])
-  return { listing, read: () => setReads(count => count + 1) }
+  return { listing, hasFailed, read: () => setReads(count => count + 1) }
 }

@@ -23,7 +23,7 @@ export const ContentState = (props: { title: string; className?: string; childre
 export function Elsewhere({ name, onOpen }: { name: string; onOpen: () => void }) {
   const t = useStrings().folder
   return (
-    <ContentState className="m-3 flex-1" title={filled(t.cantPreview, { name })}>
+    <ContentState className="m-3 flex-1 self-stretch" title={filled(t.cantPreview, { name })}>
       <Button variant="outline" data-ui-id="folder-files-open-default" onClick={onOpen}>
         <ExternalLink />
         {t.openWithDefault}

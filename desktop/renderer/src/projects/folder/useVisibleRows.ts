@@ -18,6 +18,7 @@ export function useVisibleRows(
   useEffect(() => {
     const list = box.current!
     const follow = () => {
+      if (list.clientHeight === 0) return // hidden behind an opened file, to come back as it was
       setFirstStep(Math.floor(list.scrollTop / rowPx / STEP))
       setSteps(Math.ceil(list.clientHeight / rowPx / STEP) + 1)
     }
