@@ -25,6 +25,7 @@ export function ChatScroller({ followKey, children }: { followKey?: string; chil
   useLayoutEffect(() => {
     const observer = new ResizeObserver(() => isFollowing.current && toEnd())
     observer.observe(column.current!)
+    observer.observe(area.current!) // the composer below takes more room while it is written in
     return () => observer.disconnect()
   }, [])
   function onScroll() {

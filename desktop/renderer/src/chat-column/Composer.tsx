@@ -1,6 +1,6 @@
 // Where the next message is written: its words, pictures and the things that it points at.
 import { Terminal } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { ChatAttachButton, ChatSendButton } from '../../../../kits/chat-view/ChatButtons'
 import {
   ChatAttachmentCard,
@@ -12,7 +12,7 @@ import { useChatImageInput } from '../../../../kits/chat-view/chatImageInput'
 import { AiPicker } from '../ai/AiPicker'
 import { addImages } from '../chat/chatImages'
 import { PlaceChips } from '../chat/PlaceChips'
-import { getState, setState, useStore } from '../state/appState'
+import { setState, useStore } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import type { useChatThread } from './useChatThread'
 
@@ -28,22 +28,18 @@ export function Composer({ thread, options }: { thread: Thread; options?: ReactN
   const [skipped, setSkipped] = useState(0)
   const { messages, sending, waiting, short, problem, ai, aiChoices, setAi, ready } = thread
 
-  const add = async (files: File[]) =>
-    setSkipped(
-      await addImages(files, getState().images, more =>
-        setState(state => ({ images: [...state.images, ...more] })),
-      ),
-    )
+  const add = async (files: File[]) => setSkipped(await addImages(files))
   const { dragging, onPaste, dropHandlers } = useChatImageInput(files => void add(files))
   function removeImage(id: string, src: string) {
     URL.revokeObjectURL(src)
     setState(state => ({ images: state.images.filter(image => image.id !== id) }))
   }
   const isEmpty = !draft.trim() && images.length === 0
+  useEffect(() => {
+    if (isEmpty) setSkipped(0)
+  }, [isEmpty])
   const running = waiting && messages.find(({ role, status }) => role === 'user' && status === 'running')
-  const trouble = short
-    ? t.outOfCredits
-    : (problem ?? (skipped > 0 && !isEmpty ? t.imagesSkipped(skipped) : null))
+  const trouble = short ? t.outOfCredits : (problem ?? (skipped > 0 ? t.imagesSkipped(skipped) : null))
 
   return (
     <div data-ui-id="chat-composer" className="@container flex shrink-0 flex-col gap-2 px-3 pb-3">

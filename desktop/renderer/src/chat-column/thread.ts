@@ -48,6 +48,7 @@ export function createThread(
   })
   let follower: Follower | null = null
   let isOpen = false
+  let isRead = false
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Put back, or tried: a failure is tried again when the conversation is opened again, not at every read. */
   const restored = new Set<number>()
@@ -104,7 +105,10 @@ export function createThread(
       latest: isShown ? answer.latest! : null,
     })
     follow(messages)
-    for (const { id, agent } of messages) if (agent?.restore && agent.turn) void restore(id, agent.turn)
+    // Only once, and not under the hands of a turn that works on the same files.
+    if (!isRead && !messages.some(isRunning))
+      for (const { id, agent } of messages) if (agent?.restore && agent.turn) void restore(id, agent.turn)
+    isRead = true
   }
 
   const isWaiting = () => store.get().messages.some(isRunning)

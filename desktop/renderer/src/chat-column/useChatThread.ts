@@ -4,6 +4,7 @@ import { toast } from 'sonner'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import { useChatAi } from '../ai/chatAi'
 import { emptyBox, enterBox } from '../chat/boxes'
+import { imagesAdded } from '../chat/chatImages'
 import { agentBody, type ChatScope, started } from '../chat/scopes'
 import { refreshCredits, useBalance } from '../credits/credits'
 import { isEffectTab, loadGallery } from '../gallery/store'
@@ -11,7 +12,6 @@ import { useCopied } from '../lib/useCopied'
 import { loadProjects } from '../projects/list/loadProjects'
 import { ApiError, api } from '../state/api'
 import { getState } from '../state/appState'
-import type { Strings } from '../words/tables'
 import { useFailureOf, useStrings } from '../words/useStrings'
 import { type ChatMessage, isRunning } from './messages'
 import { createThread, threadKey } from './thread'
@@ -19,8 +19,8 @@ import { createThread, threadKey } from './thread'
 const NOTHING: readonly ChatMessage[] = []
 const reloadProjects = () => void loadProjects().catch(() => {})
 
-/** Why a message was not sent: in words of ours, or as the server refused it. */
-type Problem = { word: keyof Strings } | { error: unknown }
+/** A message was not sent: it could not be yet, or the server has refused it. */
+type Problem = { kind: 'too-early' } | { kind: 'refused'; error: unknown }
 
 export function useChatThread(scope: ChatScope | null) {
   const t = useStrings()
@@ -78,26 +78,28 @@ export function useChatThread(scope: ChatScope | null) {
         .join('\n\n'),
     )
 
-  function reasonNotTo(): keyof Strings | null {
+  function reasonNotTo(): string | null {
     if (!scope) {
       const { tab } = getState()
-      return isEffectTab(tab) ? 'chatNoPack' : tab === 'tasks' ? 'chatNoTarget' : 'chatNeedsResult'
+      return isEffectTab(tab) ? t.chatNoPack : tab === 'tasks' ? t.chatNoTarget : t.chatNeedsResult
     }
-    return scope.notReady ?? (short ? 'outOfCredits' : null)
+    if (scope.notReady) return t[scope.notReady]
+    if (waiting) return t.failures['chat-running']
+    return short ? t.outOfCredits : null
   }
 
   async function send() {
-    const { draft, chips, images } = getState()
-    const text = draft.trim()
-    if ((!text && images.length === 0) || sending) return
-    const tell = (what: Problem | null) => setProblem(what && { ...what, key })
-    const word = reasonNotTo()
-    if (word) return tell({ word })
-    if (waiting) return tell({ error: new ApiError(409, 'chat-running', '') })
+    if (sending) return
     setSending(true)
-    tell(null)
+    const tell = (what: Problem | null) => setProblem(what && { ...what, key })
     const number = shown ?? session
     try {
+      await imagesAdded() // what was pasted a moment ago goes along
+      const { draft, chips, images } = getState()
+      const text = draft.trim()
+      if (!text && images.length === 0) return
+      if (reasonNotTo()) return tell({ kind: 'too-early' })
+      tell(null)
       await api(
         'POST',
         scope!.path,
@@ -110,7 +112,7 @@ export function useChatThread(scope: ChatScope | null) {
       emptyBox(box, { draft, chips, images })
       await thread!.read()
     } catch (error) {
-      tell(error instanceof ApiError && error.code === 'credits' ? { word: 'outOfCredits' } : { error })
+      tell({ kind: 'refused', error })
     } finally {
       setSending(false)
     }
@@ -138,7 +140,14 @@ export function useChatThread(scope: ChatScope | null) {
   const undo = useCallback((message: ChatMessage) => void newestUndo.current(message), [])
 
   const isResting = !waiting && !sending
-  const problemNow = problem?.key === key ? problem : null
+  function problemWords(): string | null {
+    if (problem?.key !== key) return null
+    if (problem.kind === 'too-early') return reasonNotTo()
+    const { error } = problem
+    return error instanceof ApiError && error.code === 'credits'
+      ? t.outOfCredits
+      : failureOf(error, t.chatFailed)
+  }
   return {
     messages: thread ? messages : NOTHING,
     live,
@@ -146,9 +155,7 @@ export function useChatThread(scope: ChatScope | null) {
     sending,
     waiting,
     short,
-    problem:
-      problemNow &&
-      ('word' in problemNow ? String(t[problemNow.word]) : failureOf(problemNow.error, t.chatFailed)),
+    problem: problemWords(),
     send,
     act,
     undo,

@@ -1,5 +1,5 @@
 // Pictures that the member pastes, drops or picks, made small enough to be sent.
-import type { ChatImage } from '../state/appState'
+import { type ChatImage, getState, setState } from '../state/appState'
 
 const MAX_IMAGES = 4
 const SENDABLE = ['image/png', 'image/jpeg', 'image/webp']
@@ -8,18 +8,23 @@ const MAX_BYTES = 3.7 * 1024 * 1024
 const JPEG_QUALITY = 0.88
 
 let made = 0
+let drafting: Promise<unknown> = Promise.resolve()
+
+/** Settles when every picture is in that was given so far: large ones take a moment. */
+export const imagesAdded = () => drafting
 
 /** Adds as many as there is room for; answers how many were left out. */
-export async function addImages(
-  files: readonly File[],
-  waiting: readonly ChatImage[],
-  add: (images: ChatImage[]) => void,
-): Promise<number> {
-  const room = Math.max(0, MAX_IMAGES - waiting.length)
-  const drafted = await Promise.all(files.slice(0, room).map(file => draftImage(file).catch(() => null)))
-  const images = drafted.filter(image => image !== null)
-  if (images.length > 0) add(images)
-  return files.length - images.length
+export function addImages(files: readonly File[]): Promise<number> {
+  // One after the other, since the room is known only when those before are in.
+  const added = drafting.then(async () => {
+    const room = Math.max(0, MAX_IMAGES - getState().images.length)
+    const drafted = await Promise.all(files.slice(0, room).map(file => draftImage(file).catch(() => null)))
+    const images = drafted.filter(image => image !== null)
+    setState(state => ({ images: [...state.images, ...images] }))
+    return files.length - images.length
+  })
+  drafting = added
+  return added
 }
 
 async function draftImage(file: File): Promise<ChatImage | null> {
