@@ -161,20 +161,26 @@ function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
 function worn(path: string) {
   const rims = RIMS.map(name => part(name))
   const width = (count: number) => rims.slice(0, count).reduce((sum, rim) => sum + 2 * rim('width'), 0)
-  const layer = (color: string, count: number, transform?: string) => (
+  const layer = (color: string, count: number, more: object = {}) => (
     <path
-      key={transform ?? count}
+      key={color + count}
       d={path}
       fill={color}
       stroke={color}
       strokeWidth={width(count)}
       strokeLinejoin="round"
-      transform={transform}
+      {...more}
     />
   )
   const shadow = 'shadow' in template.parts && part('shadow')
   return [
-    shadow && layer(shadow('color'), rims.length, 'translate(' + shadow('x') + ' ' + shadow('y') + ')'),
+    shadow &&
+      layer(shadow('color'), rims.length, {
+        key: 'shadow',
+        transform: 'translate(' + shadow('x') + ' ' + shadow('y') + ')',
+        opacity: shadow('opacity'),
+        style: shadow('blur') > 0 ? { filter: 'blur(' + shadow('blur') + 'px)' } : undefined,
+      }),
     ...rims.map((rim, index) => layer(rim('color'), index + 1)).reverse(),
   ]
 }

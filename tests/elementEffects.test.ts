@@ -123,7 +123,9 @@ test('typed words wear the rims and the shadow of the found ones', async () => {
     { color: '#ff00ff', width: 4 },
     { color: '#ffff00', width: 3 },
   ]
-  const show = await openElement({ wear: { rims, shadow: { color: '#202020', x: -20, y: 0 } } })
+  const show = await openElement({
+    wear: { rims, shadow: { color: '#202020', x: -20, y: 0, blur: 0, opacity: 1 } },
+  })
   const typed = await show('HI')
   expect([88, 95, 98].map(x => pixel(typed, x, 150))).toEqual([
     [32, 32, 32, 255],

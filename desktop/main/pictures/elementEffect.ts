@@ -38,8 +38,8 @@ export const elementLink = (effect: string) => effectLink(effect, CLASS)
 const SPEC_FILE = join('src', 'spec.ts')
 
 /** Writes the sources, over those that are there. `elementDir` holds the cut-outs and fonts. */
-export function writeElement(elementDir: string, folder: string, parts: ElementParts, names: NamesLanguage) {
-  const { element, cut, letters, layers = [] } = parts
+export function writeElement(elementDir: string, folder: string, made: ElementParts, names: NamesLanguage) {
+  const { element, cut, letters, layers = [] } = made
   const words = NAMES[names]
   const isLayered = layers.length > 1
   const single = { ...cut, name: words.picture, file: join(elementDir, `cut-${element.id}.png`) }
@@ -62,9 +62,26 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
     copyFileSync(join(elementDir, letters.font.file), join(folder, 'public', fontFile))
   }
 
-  const wear = partsOf(letters?.wear, words)
-  const shownProperties = Object.entries(words.properties).slice(0, letters ? undefined : 6)
-  const isLength = (key: string) => ['x', 'y', 'width', 'height'].includes(key)
+  const isLength = (key: string) => ['x', 'y', 'width', 'height', 'blur'].includes(key)
+  const parts: EffectTemplate['parts'] = {
+    ...Object.fromEntries(
+      pictures.map(({ key, name, x, y, width, height }) => [
+        key,
+        { name, styles: { file: `${key}.png`, x, y, width, height, opacity: 1 } },
+      ]),
+    ),
+    ...(letters && {
+      words: {
+        name: words.words,
+        styles: {
+          'font-family': '$font-words',
+          color: '$color-words',
+          'color-bottom': letters.colorBottom === letters.color ? '$color-words' : letters.colorBottom,
+        },
+      },
+    }),
+    ...partsOf(letters?.wear, words),
+  }
   const template: EffectTemplate & { words?: LetterFit['words'] } = {
     name: basename(folder),
     summary: '',
@@ -77,35 +94,19 @@ export function writeElement(elementDir: string, folder: string, parts: ElementP
             'color-words': { name: words.properties.color, value: letters.color },
           }
         : {},
-    parts: {
-      ...Object.fromEntries(
-        pictures.map(({ key, name, x, y, width, height }) => [
-          key,
-          { name, styles: { file: `${key}.png`, x, y, width, height, opacity: 1 } },
-        ]),
-      ),
-      ...(letters && {
-        words: {
-          name: words.words,
-          styles: {
-            'font-family': '$font-words',
-            color: '$color-words',
-            'color-bottom': letters.colorBottom === letters.color ? '$color-words' : letters.colorBottom,
-          },
-        },
-      }),
-      ...wear,
-    },
+    parts,
     effects: [
       {
         class: CLASS,
         name: element.title,
         kind: element.kind,
-        parts: [...pictures.map(({ key }) => key), ...(letters ? ['words'] : []), ...Object.keys(wear)],
+        parts: Object.keys(parts),
       },
     ],
     properties: Object.fromEntries(
-      shownProperties.map(([key, name]) => [key, { name, ...(isLength(key) && { unit: 'px' }) }]),
+      Object.entries(words.properties)
+        .filter(([key]) => Object.values(parts).some(({ styles }) => key in styles))
+        .map(([key, name]) => [key, { name, ...(isLength(key) && { unit: 'px' }) }]),
     ),
     ...(letters && { words: letters.words }),
   }

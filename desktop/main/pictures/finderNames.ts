@@ -19,6 +19,7 @@ const en = {
     'font-family': 'Font',
     color: 'Color',
     'color-bottom': 'Color at the bottom',
+    blur: 'Blur',
   },
 }
 const zh: typeof en = {
@@ -40,6 +41,7 @@ const zh: typeof en = {
     'font-family': '字体',
     color: '颜色',
     'color-bottom': '下边的颜色',
+    blur: '模糊',
   },
 }
 

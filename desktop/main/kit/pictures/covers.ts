@@ -21,13 +21,15 @@ import { behind } from './behind'
 import { distance } from './distances'
 import { boundsOf, edge, largestOf } from './edge'
 import type { Outline, Wear } from './elementFolder'
+import type { WordsPlace } from './inks'
 import { filled, inside } from './outlines'
 import { apart, FAR, NEAR } from './paint'
 import { paintCover } from './paintCover'
 import { enlarged, smallArea, smallPicture } from './smallPicture'
+import { softShadow } from './softShadow'
 import { inverseOf, mapOf, at as placeAt } from './squareMap'
 import { straightSides } from './straightSides'
-import { wornLetters } from './wornLetters'
+import { plainLetters, wornLetters } from './wornLetters'
 
 export type CutterElement = {
   id: string
@@ -43,7 +45,7 @@ export type ElementCover = {
   alpha: Float32Array
   paint: Rgb | null
   /** Of words that wear something: that, and how much of each pixel the letters cover without it. */
-  worn?: { wear: Wear; letters: Float32Array }
+  worn?: { wear: Wear; letters: Float32Array; shade?: Float32Array }
 }
 
 type Sides = {
@@ -329,8 +331,9 @@ export function createCovers(
 
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
-    const worn = element.words && !countsAsSolid ? wornCover(index, beside, size) : null
-    if (worn) return worn
+    const place = element.words ? placeOf(index, beside, size) : null
+    const worn = place && wornCover(place)
+    if (worn) return shaded(worn, size)
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
@@ -358,10 +361,31 @@ export function createCovers(
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
-    return { area, ...(first.paint ? coverOver(estimate(first.paint)) : first) }
+    if (first.paint) {
+      const cover = { area, ...coverOver(estimate(first.paint)) }
+      return place ? shaded(cover, size) : cover
+    }
+    // Over a rough picture nearly everything is off the colours behind the words.
+    const letters = place && plainLetters(picture, place)
+    const isRough = letters && coveredBy(first.alpha) > 1.6 * coveredBy(letters)
+    return isRough
+      ? shaded({ area, ...first, alpha: edge(picture, area, letters, RIM) }, size)
+      : { area, ...first }
   }
 
-  function wornCover(index: number, beside: Float32Array, size: number): ElementCover | null {
+  /** The same words with their soft shadow, if they have one. */
+  function shaded(cover: ElementCover, size: number): ElementCover {
+    const { area, alpha, worn } = cover
+    if (worn?.wear.shadow) return cover
+    const far = distance(above(alpha, 0.5), area.w, area.h)
+    const found = softShadow(picture, area, far, size)
+    if (!found) return cover
+    const { shade, ...shadow } = found
+    const wear = { rims: worn?.wear.rims ?? [], shadow: { color: '#000000', ...shadow } }
+    return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade } }
+  }
+
+  function placeOf(index: number, beside: Float32Array, size: number): WordsPlace | null {
     const { element, area } = shapes[index]!
     if (element.outline?.length !== 4) return null
     const map = mapOf(element.outline.map(([x, y]) => [x * width, y * picture.height]))
@@ -369,8 +393,13 @@ export function createCovers(
     if (!back) return null
     const depthAt = (at: number) =>
       placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1]
-    const found = wornLetters(picture, { area, beside, depthAt, size })
+    return { area, beside, depthAt, size }
+  }
+
+  function wornCover(place: WordsPlace): ElementCover | null {
+    const found = wornLetters(picture, place)
     if (!found) return null
+    const { area } = place
     const soft = (shape: Uint8Array) => edge(picture, area, shape, RIM)
     const worn = { wear: found.wear, letters: soft(found.letters) }
     return { area, alpha: soft(found.whole), paint: null, worn }
@@ -398,5 +427,10 @@ export function createCovers(
   }
 
   return { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise }
+}
+const coveredBy = (map: ArrayLike<number>) => {
+  let sum = 0
+  for (let at = 0; at < map.length; at++) if (map[at]! > 0.5) sum++
+  return sum
 }
 export type Covers = ReturnType<typeof createCovers>

@@ -9,6 +9,7 @@ import { BACKGROUND, type ElementCuts, isCutOut, type Outline, type PictureComma
 import { frameOf, pointsOf } from './outlines'
 import { asSharp, greyAsSharp, writePng } from './pictureFiles'
 import { readCutterInput } from './readCutterInput'
+import { withoutShades, withShade } from './shades'
 
 const PIECE_UNITS = 10_000
 const CORNERS: Outline = [
@@ -39,16 +40,17 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
   // Rims that are closed later may grow and become uneven, which is nothing to draw around.
   const outlines = found.map(({ cut, solid }) => frameOf(cut, { alongRim: solid }))
   const cutOuts = found.map(({ cut }) => cut)
-  const plate = alone ? null : backgroundOf(picture, cutOuts)
-  const closed = plate ? closeRims(picture, plate, found) : cutOuts
+  const lit = withoutShades(picture, cutOuts)
+  const plate = alone ? null : backgroundOf(lit, cutOuts)
+  const closed = plate ? closeRims(lit, plate, found) : cutOuts
 
   // Without this file the folder counts as not cut: whoever ends us now leaves no places that belong to old cut-outs.
   const cutsFile = join(dir, 'cuts.json')
   await rm(cutsFile, { force: true })
   const cuts: ElementCuts['cuts'] = {}
   for (const element of elements.filter(isCutOut)) cuts[element.id] = null
-  const written = found.flatMap(({ id, cut: { worn } }, index) => {
-    const { x, y, width, height, data } = closed[index]!
+  const written = found.flatMap(({ id, cut }, index) => {
+    const { x, y, width, height, data, worn } = withShade({ ...closed[index]!, worn: cut.worn })
     const outline = fractions(outlines[index]!, picture)
     cuts[id] = { x, y, width, height, outline, ...(worn && { wear: worn.wear }) }
     const image = writePng(asSharp({ width, height, data }), cutFile(dir, id))

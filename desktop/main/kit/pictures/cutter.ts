@@ -3,7 +3,19 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import { above, areaOf, type CutImage, clamp, common, cropped, eachCommon, grown, meet, where } from './areas'
+import {
+  above,
+  areaOf,
+  type CutImage,
+  clamp,
+  common,
+  cropped,
+  eachCommon,
+  grown,
+  meet,
+  type SubjectMask,
+  where,
+} from './areas'
 import { dropSpecks, pieces } from './components'
 import { type CutterInput, createCovers, type ElementCover } from './covers'
 import { distance } from './distances'
@@ -22,7 +34,7 @@ const FRONT_REACH = 26
 const FRINGE = 16
 
 /** Words that wear something come with that, and with what their letters cover without it. */
-export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array } }
+export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: SubjectMask } }
 
 export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
   const { picture, whole } = input
@@ -97,7 +109,7 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     eachCommon(areaOf(image), area, (at, inArea) => {
       letters[at] = Math.round(255 * Math.min(worn.letters[inArea]!, alpha[inArea]!))
     })
-    return { ...image, worn: { wear: worn.wear, letters } }
+    return { ...image, worn: { wear: worn.wear, letters, shade: worn.shade && maskOf(worn.shade, area) } }
 
     /**
      * Takes out of the element what lies in front of it. Where a solid one shows how it goes on underneath, it is
@@ -230,6 +242,11 @@ function flatColor(colors: Float32Array, passes: (at: number) => boolean): Rgb |
   for (const at of found) off += apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b)
   return off / found.length < NEAR ? [r, g, b] : null
 }
+
+const maskOf = (map: Float32Array, { x, y, w, h }: Area): SubjectMask => ({
+  ...{ x, y, width: w, height: h },
+  data: Uint8Array.from(map, value => Math.round(255 * value)),
+})
 
 function trimmed(
   { width, data }: RgbaImage,

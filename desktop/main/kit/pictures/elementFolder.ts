@@ -11,7 +11,8 @@ export type Outline = [x: number, y: number][]
 /** What letters wear, from themselves outwards. Lengths are pixels of the picture. */
 export type Wear = {
   rims: { color: string; width: number }[]
-  shadow: { color: string; x: number; y: number } | null
+  /** One that is blurred takes `opacity` of the light. */
+  shadow: { color: string; x: number; y: number; blur: number; opacity: number } | null
 }
 
 /** Where a cut-out lies. Its picture is `cut-<id>.png`. */

@@ -14,7 +14,7 @@ import { readPicture } from './readPicture'
 const LETTERS =
   'M60 60h16v32h24v-32h16v80h-16v-32h-24v32h-16zM140 60h16v64h34v16h-50zM210 60h50v16h-34v16h26v16h-26v16h34v16h-50z'
 /** Colours and lines that come and go, as in a photo. */
-const GROUND = `<filter id="f"><feTurbulence baseFrequency=".03" numOctaves="4" seed="4"/><feColorMatrix values="1 0 0 0 0 0 1 0 0 0 0 0 1 0 0 0 0 0 0 1"/></filter><rect width="320" height="200" filter="url(#f)"/>`
+const GROUND = `<filter id="soft"><feGaussianBlur stdDeviation="4"/></filter><filter id="f"><feTurbulence baseFrequency=".03" numOctaves="4" seed="4"/><feColorMatrix values="1 0 0 0 0 0 1 0 0 0 0 0 1 0 0 0 0 0 0 1"/></filter><rect width="320" height="200" filter="url(#f)"/>`
 const drawn = (look: string) => `<path d="${LETTERS}" stroke-linejoin="round" ${look}/>`
 
 test.each([
@@ -37,7 +37,22 @@ test.each([
   {
     what: 'a shadow',
     svg: drawn('fill="#222" transform="translate(5 4)"') + drawn('fill="#fff"'),
-    wear: { rims: [], shadow: { color: '#222222', x: 5, y: 4 } },
+    wear: { rims: [], shadow: { color: '#222222', x: 5, y: 4, blur: 0, opacity: 1 } },
+  },
+  {
+    what: 'a soft shadow',
+    svg:
+      drawn('fill="#000" opacity=".8" transform="translate(0 3)" filter="url(#soft)"') + drawn('fill="#fff"'),
+    wear: {
+      rims: [],
+      shadow: {
+        color: '#000000',
+        x: expect.closeTo(0, -0.5),
+        y: expect.closeTo(3, -0.5),
+        blur: expect.closeTo(4, -0.6),
+        opacity: expect.closeTo(0.8, 0.4),
+      },
+    },
   },
   { what: 'nothing', svg: drawn('fill="#ffd400"'), wear: undefined },
   {

@@ -20,6 +20,8 @@ const LEAST_KEPT = 0.3
 const DOUBTFUL = 0.5
 const CLEAR = 0.78
 const CERTAIN = 0.95
+/** Words of several colours have each on some of their columns alone. */
+const LEAST_COLUMNS = 0.6
 const MOST_RIMS = 3
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
@@ -42,8 +44,38 @@ export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters 
   return best
 }
 
-function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
+/** For words that wear nothing: all that has their one colour, if that runs along the whole of them. */
+export function plainLetters(picture: RgbaImage, place: WordsPlace): Uint8Array | null {
+  const [ink] = inksIn(picture, place)
+  if (!ink) return null
+  const letters = inkedBy(picture, place, ink)
   const { area, beside, size } = place
+  const isWordy = new Uint8Array(area.w)
+  const isInked = new Uint8Array(area.w)
+  for (let at = 0; at < beside.length; at++) {
+    if (beside[at] !== 0) continue
+    isWordy[at % area.w] = 1
+    if (letters[at]) isInked[at % area.w] = 1
+  }
+  const isWhole = count(isInked) > LEAST_COLUMNS * count(isWordy)
+  return isWhole && thickness(letters, distance(letters, area.w, area.h)) > THINNEST * size ? letters : null
+}
+
+function inkedBy({ width, data }: RgbaImage, place: WordsPlace, ink: Ink): Uint8Array {
+  const { area, beside, size } = place
+  const colorAt = inkAt(ink, place)
+  const pixelOf = pixelsOf({ width }, area)
+  return where(beside, (off, at) => {
+    const pixel = pixelOf(at)
+    return (
+      off <= 0.1 * size &&
+      apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...colorAt(at)) < 1.2 * NEAR
+    )
+  })
+}
+
+function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
+  const { area, size } = place
   const { w, h } = area
   const { data } = picture
   const pixelOf = pixelsOf(picture, area)
@@ -51,8 +83,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     const pixel = pixelOf(at)
     return apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color) < most
   }
-  const colorAt = inkAt(ink, place)
-  let bare = where(beside, (off, at) => off <= 0.1 * size && isLike(at, colorAt(at), 1.2 * NEAR))
+  let bare = inkedBy(picture, place, ink)
   let far = distance(bare, w, h)
   let rims = rimsAround(far, picture, place, DOUBTFUL)
   if (rims[0]) {
@@ -84,7 +115,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
   const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
   const wear: Wear = {
     rims: rims.map(({ color, widthPx: width }) => ({ color: hexOf(color), width })),
-    shadow: shadow && { color: hexOf(shadow.color), x: shadow.x, y: shadow.y },
+    shadow: shadow && { color: hexOf(shadow.color), x: shadow.x, y: shadow.y, blur: 0, opacity: 1 },
   }
   return { wear, letters: bare, whole, share }
 }
@@ -102,7 +133,7 @@ function thickness(bare: Uint8Array, far: Float32Array): number {
 }
 
 const pixelsOf =
-  ({ width }: RgbaImage, { x, y, w }: Area) =>
+  ({ width }: Pick<RgbaImage, 'width'>, { x, y, w }: Area) =>
   (at: number) =>
     ((y + Math.floor(at / w)) * width + x + (at % w)) * 4
 

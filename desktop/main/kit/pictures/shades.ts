@@ -1,0 +1,51 @@
+// Soft shadows of words: the picture without them, and the words with them.
+
+import type { RgbaImage } from '../../../shell/shell'
+import { areaOf, eachCommon, type SubjectMask } from './areas'
+import type { ElementCutOut } from './cutter'
+
+/** Lightens the picture where shadows lie on it: what is under them can still be seen. */
+export function withoutShades(picture: RgbaImage, cuts: readonly ElementCutOut[]): RgbaImage {
+  const shades = cuts.flatMap(({ worn }) => worn?.shade ?? [])
+  if (shades.length === 0) return picture
+  const data = picture.data.slice()
+  for (const shade of shades) {
+    eachCommon({ x: 0, y: 0, w: picture.width, h: picture.height }, areaOf(shade), (pixel, at) => {
+      const light = 1 - Math.min(0.9, shade.data[at]! / 255)
+      for (let channel = 0; channel < 3; channel++)
+        data[pixel * 4 + channel] = Math.min(255, Math.round(data[pixel * 4 + channel]! / light))
+    })
+  }
+  return { ...picture, data }
+}
+
+/** The words over their black shadow. */
+export function withShade(cut: ElementCutOut): ElementCutOut {
+  const { worn } = cut
+  if (!worn?.shade) return cut
+  const { shade, ...others } = worn
+  const all = around(cut, shade)
+  const data = new Uint8Array(all.width * all.height * 4)
+  const letters = new Uint8Array(all.width * all.height)
+  eachCommon(areaOf(all), areaOf(shade), (at, inShade) => {
+    data[at * 4 + 3] = shade.data[inShade]!
+  })
+  eachCommon(areaOf(all), areaOf(cut), (at, inCut) => {
+    letters[at] = worn.letters[inCut]!
+    const own = cut.data[inCut * 4 + 3]! / 255
+    const alpha = own + (1 - own) * (data[at * 4 + 3]! / 255)
+    if (alpha === 0) return
+    for (let channel = 0; channel < 3; channel++)
+      data[at * 4 + channel] = Math.round((cut.data[inCut * 4 + channel]! * own) / alpha)
+    data[at * 4 + 3] = Math.round(255 * alpha)
+  })
+  return { ...all, data, worn: { ...others, letters } }
+}
+
+type Place = Omit<SubjectMask, 'data'>
+
+function around(a: Place, b: Place): Place {
+  const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
+  const width = Math.max(a.x + a.width, b.x + b.width) - x
+  return { x, y, width, height: Math.max(a.y + a.height, b.y + b.height) - y }
+}

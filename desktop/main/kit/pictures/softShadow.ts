@@ -1,0 +1,175 @@
+// A soft shadow under words has no colour of its own: the picture is just darker there. It is found by how much of the
+// light around the words a blurred copy of them explains.
+
+import type { RgbaImage } from '../../../shell/shell'
+import type { Area } from '../video/colorAreas'
+import { clamp, where } from './areas'
+
+/** In small squares, each this part of the words' shorter side, single details of the picture do not count. */
+const SQUARE = 1 / 60
+/** Light changes along the words as well: each stretch is compared with itself. */
+const STRETCHES = 8
+/** In squares: how far a shadow is blurred, and how far it lies aside. */
+const BLURS = [1.5, 2.5, 4, 6]
+const OFFSETS = [-4, -2, 0, 2, 4, 6]
+const LEAST_OPACITY = 0.2
+/** Of the differences in light, pictures have most themselves. */
+const MOST_MISSED = 0.92
+
+/** In pixels. `shade` is how much of the light it takes from each. */
+export type SoftShadow = { x: number; y: number; blur: number; opacity: number; shade: Float32Array }
+
+type Squares = {
+  side: number
+  w: number
+  h: number
+  cover: Float32Array
+  light: Float32Array
+  seen: Uint8Array
+}
+/** `parts` is the opacity that each stretch asks for. */
+type Fit = { x: number; y: number; blur: number; opacity: number; parts: number[]; miss: number }
+
+/** `far` tells how far each pixel of the area lies from the words with their rims. */
+export function softShadow(
+  picture: RgbaImage,
+  area: Area,
+  far: Float32Array,
+  size: number,
+): SoftShadow | null {
+  const squares = squaresOf(picture, area, far, Math.max(1, Math.round(size * SQUARE)))
+  const { side, w, h } = squares
+  let best: (Fit & { blurred: Float32Array }) | null = null
+  for (const blur of BLURS) {
+    const blurred = softened(squares.cover, w, h, blur)
+    const tryAt = (x: number, y: number) => {
+      const fit = { ...explained(squares, blurred, x, y), x, y, blur }
+      if (fit.miss < (best?.miss ?? Number.POSITIVE_INFINITY)) best = { ...fit, blurred }
+    }
+    for (const y of OFFSETS) for (const x of OFFSETS) tryAt(x, y)
+    const near: Fit = best!
+    if (near.blur === blur)
+      for (const y of [-1, 0, 1]) for (const x of [-1, 0, 1]) tryAt(near.x + x, near.y + y)
+  }
+  if (!best) return null
+  const { x, y, blur, opacity, parts, miss, blurred } = best as Fit & { blurred: Float32Array }
+  const without = explained(squares, new Float32Array(w * h), 0, 0).miss
+  const isEverywhere = parts.filter(part => part > 0.5 * opacity).length > 0.75 * parts.length
+  if (opacity < LEAST_OPACITY || opacity > 1.2 || !isEverywhere || miss > MOST_MISSED * without) return null
+  const shade = enlarged(blurred, squares, area, x, y)
+  // Beside the letters a square is darker than what can be seen of it.
+  const exact = Math.min(1, explained(squaresOf(picture, area, far, 1), shade, 0, 0).opacity)
+  for (let at = 0; at < shade.length; at++) shade[at]! *= exact
+  return { x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
+}
+
+/** The map of the squares at each pixel, moved by so many squares. */
+function enlarged(map: Float32Array, { side, w, h }: Squares, area: Area, aside: number, below: number) {
+  const large = new Float32Array(area.w * area.h)
+  for (let row = 0, at = 0; row < area.h; row++) {
+    const y = clamp((row + 0.5) / side - 0.5 - below, 0, h - 1.001)
+    for (let column = 0; column < area.w; column++, at++) {
+      const x = clamp((column + 0.5) / side - 0.5 - aside, 0, w - 1.001)
+      const first = Math.floor(y) * w + Math.floor(x)
+      const [right, down] = [x % 1, y % 1]
+      const upper = map[first]! * (1 - right) + map[first + 1]! * right
+      const lower = map[first + w]! * (1 - right) + map[first + w + 1]! * right
+      large[at] = upper * (1 - down) + lower * down
+    }
+  }
+  return large
+}
+
+function squaresOf({ width, data }: RgbaImage, area: Area, far: Float32Array, side: number): Squares {
+  const [w, h] = [Math.ceil(area.w / side), Math.ceil(area.h / side)]
+  const cover = new Float32Array(w * h)
+  const light = new Float32Array(w * h)
+  const counts = new Uint16Array(w * h)
+  const bare = new Uint16Array(w * h)
+  for (let y = 0, at = 0; y < area.h; y++) {
+    for (let x = 0; x < area.w; x++, at++) {
+      const square = Math.floor(y / side) * w + Math.floor(x / side)
+      counts[square]!++
+      if (far[at]! <= 0.5) cover[square]!++
+      if (far[at]! <= 2) continue
+      const pixel = ((area.y + y) * width + area.x + x) * 4
+      light[square]! += 0.3 * data[pixel]! + 0.6 * data[pixel + 1]! + 0.1 * data[pixel + 2]!
+      bare[square]!++
+    }
+  }
+  for (let square = 0; square < cover.length; square++) {
+    cover[square]! /= counts[square]!
+    light[square]! /= Math.max(1, bare[square]!)
+  }
+  return { side, w, h, cover, light, seen: where(light, (_, square) => bare[square]! > 0.3 * side * side) }
+}
+
+/** How dark the shadow would have to be in each stretch, and what it leaves unexplained. */
+function explained({ w, h, light, seen }: Squares, shadow: Float32Array, aside: number, below: number) {
+  const parts: number[] = []
+  let [sum, weights] = [0, 0]
+  let miss = 0
+  for (let stretch = 0; stretch < STRETCHES; stretch++) {
+    const [from, to] = [Math.floor((stretch * w) / STRETCHES), Math.floor(((stretch + 1) * w) / STRETCHES)]
+    // Least squares over: light = a + b · y + c · shadow.
+    let [n, sy, syy, sg, sgg, syg, sl, sll, syl, sgl] = [0, 0, 0, 0, 0, 0, 0, 0, 0, 0]
+    for (let row = 0; row < h; row++) {
+      for (let column = from; column < to; column++) {
+        const at = row * w + column
+        if (!seen[at]) continue
+        const [x, y] = [column - aside, row - below]
+        const g = x >= 0 && y >= 0 && x < w && y < h ? shadow[y * w + x]! : 0
+        const l = light[at]!
+        const v = row / h - 0.5
+        n++
+        sy += v
+        syy += v * v
+        sg += g
+        sgg += g * g
+        syg += v * g
+        sl += l
+        sll += l * l
+        syl += v * l
+        sgl += g * l
+      }
+    }
+    if (n < 10) continue
+    const [vy, vg, vl] = [syy - (sy * sy) / n, sgg - (sg * sg) / n, sll - (sl * sl) / n]
+    const [cyg, cyl, cgl] = [syg - (sy * sg) / n, syl - (sy * sl) / n, sgl - (sg * sl) / n]
+    const det = vy * vg - cyg * cyg
+    const [b, c] =
+      det > 1e-6 * vy ? [(cyl * vg - cgl * cyg) / det, (cgl * vy - cyl * cyg) / det] : [cyl / vy, 0]
+    const left = vl - b * cyl - c * cgl
+    miss += left
+    const ground = (sl - b * sy - c * sg) / n
+    const part = -c / Math.max(1, ground)
+    parts.push(part)
+    // Even stretches with much shadow tell most.
+    const weight = (vg * ground * ground) / Math.max(1, left)
+    sum += part * weight
+    weights += weight
+  }
+  return { opacity: sum / Math.max(1e-9, weights), parts, miss }
+}
+
+/** Three rounds of means over neighbours come close to a true blur. */
+function softened(map: Float32Array, w: number, h: number, blur: number): Float32Array {
+  const reach = Math.max(1, Math.round(Math.sqrt(4 * blur * blur + 1) / 2 - 0.5))
+  let from = map
+  for (let round = 0; round < 3; round++) from = means(means(from, w, h, 1, w, reach), h, w, w, 1, reach)
+  return from
+}
+
+function means(map: Float32Array, length: number, lines: number, step: number, next: number, reach: number) {
+  const out = new Float32Array(map.length)
+  for (let line = 0; line < lines; line++) {
+    const start = line * next
+    let sum = 0
+    for (let i = -reach; i < length; i++) {
+      if (i + reach < length) sum += map[start + (i + reach) * step]!
+      if (i - reach - 1 >= 0) sum -= map[start + (i - reach - 1) * step]!
+      if (i >= 0) out[start + i * step] = sum / (2 * reach + 1)
+    }
+  }
+  return out
+}
