@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { CallServer } from '../base/serverCall'
+import { statsOf } from '../base/statsOf'
 import { type ProjectItem, RESULT, readMeta, writeMeta } from './projectFolders'
 import { newProjectId, type ProjectEntry, type ProjectStore, readText } from './projectStore'
 import { projectPath, type ResultSync, updatedAtOf } from './syncResults'
@@ -54,7 +54,7 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
 
   async function videoFacts({ dir, meta: { video } }: ProjectItem) {
     const file = video && join(dir, video)
-    const size = file ? statSync(file, { throwIfNoEntry: false })?.size : undefined
+    const size = file ? statsOf(file)?.size : undefined
     if (!file || size === undefined) return { fileName: null, fileSize: null, duration: null }
     const facts = await probe(file).catch(() => null) // no video after all: the project shows that itself
     return { fileName: basename(file), fileSize: size, duration: facts?.duration ?? null }

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { existsSync, lstatSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, sep } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
@@ -10,6 +10,7 @@ import { cloneDir } from '../base/cloneFiles'
 import { clearParts, clearUnfinished, newPart } from '../base/hiddenParts'
 import { reportUnless } from '../base/report'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
+import { ownStatsOf } from '../base/statsOf'
 import { inNotes, saveOver } from './noteSaves'
 import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
 
@@ -93,7 +94,7 @@ export function listFiles(dir: string): FolderListing {
     for (const item of readdirSync(folder, { withFileTypes: true })) {
       if (taken >= MOST) break
       if (item.name.startsWith('.') || !(item.isFile() || item.isDirectory())) continue
-      const stats = lstatSync(join(folder, item.name), { throwIfNoEntry: false })
+      const stats = ownStatsOf(join(folder, item.name))
       if (!stats) continue
       taken++
       const path = way + item.name

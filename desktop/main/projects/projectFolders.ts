@@ -7,6 +7,7 @@ import type { Hub } from '../../bridge/projects'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
+import { isPlainFolder } from '../base/statsOf'
 
 export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
 export const EFFECTS_DIR = 'Effects'
@@ -218,7 +219,8 @@ export async function leftovers(root: string, from?: string[]): Promise<string[]
   async function walk(folder: string, level: number): Promise<void> {
     for (const name of listDir(folder)) {
       const dir = join(folder, name)
-      if (name.startsWith('.') || closed.includes(dir) || !isPlainDir(dir) || isProjectFolder(dir)) continue
+      if (name.startsWith('.') || closed.includes(dir) || !isPlainFolder(dir) || isProjectFolder(dir))
+        continue
       if (level < LAST_LEVEL) await walk(dir, level + 1)
       take(dir)
       await pause()
@@ -227,5 +229,3 @@ export async function leftovers(root: string, from?: string[]): Promise<string[]
   await walk(root, 0)
   return [...taken]
 }
-
-const isPlainDir = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true

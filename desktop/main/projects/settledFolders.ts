@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
+import { existsSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
+import { ownStatsOf, statsOf } from '../base/statsOf'
 import { breather, listDir, type ProjectItem } from './projectFolders'
 
 // How much longer a folder rests before its video is given up: the copy may wait for the member, or for a slow disk.
@@ -52,11 +53,11 @@ export function createSettling(settleMs: number, lookAgain: () => void) {
 
 /** Whether nothing anywhere in the folder has changed for so long. */
 async function hasRested(folder: string, restMs: number, pause = breather()): Promise<boolean> {
-  const isYoung = (stats?: Stats) => Math.abs(Date.now() - (stats?.ctimeMs ?? 0)) < restMs
-  if (isYoung(statSync(folder, { throwIfNoEntry: false }))) return false
+  const isYoung = (stats: Stats | null) => Math.abs(Date.now() - (stats?.ctimeMs ?? 0)) < restMs
+  if (isYoung(statsOf(folder))) return false
   for (const name of listDir(folder)) {
     const path = join(folder, name)
-    const stats = lstatSync(path, { throwIfNoEntry: false })
+    const stats = ownStatsOf(path)
     if (isYoung(stats)) return false
     await pause()
     if (stats?.isDirectory() && !(await hasRested(path, restMs, pause))) return false

@@ -1,7 +1,8 @@
-import { type FSWatcher, lstatSync, watch } from 'node:fs'
+import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SYSTEM } from '../../../shared/node/platform'
+import { isPlainFolder } from '../base/statsOf'
 
 export type TreeWatcher = { close(): void }
 
@@ -75,5 +76,3 @@ function watchFolders(
     },
   }
 }
-
-const isPlainFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true
