@@ -77,6 +77,11 @@ test.each<{ more: Partial<ExportTask>; detail: RegExp; actions: string[] }>([
     actions: ['Try again'],
   },
   {
+    more: { state: 'failed', error: "EACCES: permission denied, mkdir '/home/me/output'" },
+    detail: /Failed: Its folder can't be written to/,
+    actions: [],
+  },
+  {
     more: { kind: 'effect-make', state: 'failed', error: 'busy', retry: true },
     detail: /Failed: Claude is busy/,
     actions: ['Try again'],
