@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { cp } from 'node:fs/promises'
+import { chmod, cp, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { type Cue, type EffectInfo, isCue } from '../../../../shared/effectFormat'
 import { asList, isRecord } from '../../../../shared/narrow'
@@ -242,8 +242,8 @@ export async function copyEffectFolder(
 }
 
 /** File times stay, so that a built copy does not count as older than its sources. */
-export const cloneEffect = (from: string, to: string) =>
-  cp(from, to, {
+export async function cloneEffect(from: string, to: string) {
+  await cp(from, to, {
     recursive: true,
     mode: constants.COPYFILE_FICLONE,
     preserveTimestamps: true,
@@ -255,3 +255,12 @@ export const cloneEffect = (from: string, to: string) =>
       )
     },
   })
+  await openFolders(to)
+}
+
+/** A copy is there to be changed, also one of a folder that must stay as it is. */
+async function openFolders(dir: string) {
+  await chmod(dir, (await stat(dir)).mode | 0o700)
+  for (const entry of await readdir(dir, { withFileTypes: true }))
+    if (entry.isDirectory()) await openFolders(join(dir, entry.name))
+}
