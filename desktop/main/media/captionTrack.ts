@@ -46,6 +46,15 @@ const share = (value: unknown, least: number, most: number) =>
 const FADE = 90
 const GROW = 160
 const FROM = 70
+/** Times are written in hundredths of a second. */
+const ROUNDED = 0.01
+
+/** When captions look other than just before. In between they stand still. */
+export const captionMoves = (cues: readonly CaptionCue[]) =>
+  cues.flatMap(({ start, end }) => [
+    { from: start - ROUNDED, to: start + GROW / 1000 + ROUNDED },
+    { from: end - FADE / 1000 - ROUNDED, to: end + ROUNDED },
+  ])
 
 const STYLE_FIELDS =
   'Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding'

@@ -14,7 +14,7 @@ import { cutName } from '../base/cutName'
 import type { RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
 import type { ExportFacts } from '../jobs/records'
 import type { CaptionFont } from '../media/captionFont'
-import { buildAss, type CaptionCue, parseLook } from '../media/captionTrack'
+import { buildAss, type CaptionCue, captionMoves, parseLook } from '../media/captionTrack'
 import {
   type CaptionFiles,
   captionFilters,
@@ -26,6 +26,7 @@ import {
   transparentCaptions,
 } from '../media/drawnOverVideo'
 import {
+  type FeedFrames,
   ffmpegPath,
   pipeToFfmpeg,
   progressOf,
@@ -37,7 +38,10 @@ import {
 import { finalCutProject, OVERLAY_NAME } from '../media/finalCutProject'
 import { probe, type VideoFacts } from '../media/probe'
 import { PRORES_4444, REC709 } from '../media/prores'
+import { repeatFrames } from '../media/repeatFrames'
 import { shownPicture } from '../media/shownPicture'
+import { inFrames, type Rate, TIMED_FRAMES } from '../media/timedFrames'
+import { type Stretch, standingFrames } from './standingFrames'
 
 /** An effect that starts at `at` seconds of the video and plays its whole cue. */
 export type TrackEffect = { pack: string; cue: Cue; at: number }
@@ -99,6 +103,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
         video: () => deps.videoPathOf(id) ?? video,
         facts,
         captions: { assFile, fontsDir: font.dir, coloured: captions.some(isColoured) },
+        moving: captionMoves(captions),
       }
       const track = trackOf(facts)
       let missingFonts: string[] = []
@@ -188,12 +193,13 @@ type Source = {
   video: () => string
   facts: VideoFacts
   captions: CaptionFiles
+  moving: Stretch[]
 }
 type Drawing = {
   signal: AbortSignal
   progress: (fraction: number) => void
   track: EffectTrack
-  draw: ((write: WriteFrame) => Promise<void>) | null
+  draw: FeedFrames | null
 }
 
 // Run in the folder of its output: ffmpeg opens the file once more at the end, wherever the folder is by then.
@@ -209,8 +215,7 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
   const { video, facts, captions } = source
   const { track, draw, signal } = drawing
   const matrix = matrixOf(facts.picture)
-  // A screen recording may hold a frame a second, and captions have to come and go between them.
-  const rate = facts.fps < 20 ? '30/1' : rateOf(facts).join('/')
+  const rate = rateOf(facts).join('/')
   const shown = await shownPicture(video(), signal)
   // At a steady rate, and to the end of the sound: captions move where the picture stands still, too.
   const standsSeconds = Math.max(0, facts.duration - facts.picture.duration)
@@ -249,31 +254,51 @@ const soundArgs = (sounds: (string | null)[]) =>
 
 async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
   const { video, facts, captions } = source
-  const { track, draw } = drawing
+  const { track, draw, signal, progress } = drawing
   const { width, height, duration, hasAudio } = facts
-  const [num, den] = rateOf(facts)
-  const rate = `${num}/${den}`
-  const blank = `color=c=black@0.0:s=${width}x${height}:r=${rate}:d=${duration.toFixed(3)},format=rgba`
-  const input = draw ? rawFrames(track) : ['-f', 'lavfi', '-i', blank]
-  const size = draw ? [...scaledEffects(track, facts), `fps=${rate}`] : []
-  const filters = [...size, ...transparentCaptions(captions, { overEffects: draw !== null }), REC709].join()
+  const rate = rateOf(facts)
+  const [num, den] = rate
+  const size = draw ? track : { width, height }
+  const film = {
+    width: size.width,
+    height: size.height,
+    rate,
+    frames: Math.max(1, Math.round((duration * num) / den)),
+  }
+  const blank: FeedFrames = write => write(Buffer.alloc(width * height * 4))
+  const times: number[] = []
+  const feed = standingFrames(
+    film,
+    draw ?? blank,
+    track.fps,
+    source.moving,
+    times,
+    draw ? () => {} : progress,
+  )
+  const drawn = transparentCaptions(captions, { overEffects: draw !== null })
+  // Only now, with all captions on them, may the frames stand close together.
+  const filters = [inFrames(rate), ...scaledEffects(size, facts), ...drawn, 'setpts=N', REC709].join()
 
   const overlay = `${OVERLAY_NAME}.mov`
   async function drawOverlay(folder: string, part: string) {
     const partDir = join(folder, part)
     await mkdir(partDir)
-    await runIn(partDir, [...input, '-vf', filters, ...PRORES_4444, overlay], source, drawing)
+    const args = [...TIMED_FRAMES, '-vf', filters, ...PRORES_4444, '-r', rate.join('/'), overlay]
+    await pipeToFfmpeg([...QUIET, ...args], feed, signal, { cwd: partDir })
   }
-  const describe = (partDir: string, path: string) => {
+  async function describe(partDir: string, path: string) {
+    await repeatFrames(join(partDir, overlay), num / den, times)
     const { name } = parse(video())
     const shown = { name, file: video(), width, height, duration, hasAudio, num, den }
     const project = finalCutProject(shown, join(path, overlay))
-    return writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
+    await writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
   }
   return whole(outputDir, `${nameOf(video())} Final Cut`, '', drawOverlay, describe)
 }
 
-function rateOf({ rate }: VideoFacts): [num: number, den: number] {
+/** A screen recording may hold a frame a second, and captions have to come and go between them. */
+function rateOf({ rate, fps }: VideoFacts): Rate {
+  if (fps < 20) return [30, 1]
   const [num = 0, den = 0] = rate.split('/').map(Number)
   return num > 0 && den > 0 ? [num, den] : [30, 1]
 }
