@@ -58,6 +58,22 @@ test('grain goes on through a hole, each time alike', () => {
   expect(fill()).toEqual(data)
 })
 
+test('the joint between two boards goes on through a hole, whatever way they run', () => {
+  for (const slope of [0, 0.2]) {
+    const boards = (x: number, y: number) => {
+      const line = y - slope * (x - 80)
+      const wood = 160 + 20 * Math.sin(line * 0.9) + 15 * Math.sin(line * 0.37 + 1)
+      return Math.abs(line - 60) < 2 ? 40 : wood
+    }
+    const data = filledOver(boards, (x, y) => Math.hypot(x - 80, y - 60) < 28)
+    for (const x of [58, 70, 80, 92, 102]) {
+      const joint = Math.round(60 + slope * (x - 80))
+      expect(data[(joint * w + x) * 4]).toBeLessThan(90)
+      expect(data[((joint + 8) * w + x) * 4]).toBeGreaterThan(110)
+    }
+  }
+})
+
 test('the edge of a table goes on through a hole, and does not run out', () => {
   const room = (x: number, y: number) => (y < 62 ? 200 - x * 0.4 : 70)
   const data = filledOver(room, (x, y) => Math.hypot(x - 80, y - 60) < 24)

@@ -1,3 +1,4 @@
+import { alongGrain } from './alongGrain'
 import { clamp, common } from './areas'
 import { stepsFrom } from './distances'
 import { evenOut } from './evenOut'
@@ -53,8 +54,10 @@ export function fillHole(
     rgb[at * 3 + 2] = b
   }
   if (!woven.includes(1)) return
-  const match = weave({ rgb, source, hole: woven, w, h })
-  if (match) evenOut({ rgb, source, hole: woven, match, w, h })
+  const others = woven.slice()
+  alongGrain({ rgb, source, hole: others, w, h })
+  const match = others.includes(1) ? weave({ rgb, source, hole: others, w, h }) : null
+  if (match) evenOut({ rgb, source, hole: others, match, w, h })
   for (const at of whereSet(woven, 1)) {
     for (let channel = 0; channel < 3; channel++)
       data[at * 4 + channel] = clamp(Math.round(rgb[at * 3 + channel]!), 0, 255)
