@@ -76,8 +76,10 @@ export async function pointAt(
 }
 
 /** Keys that press a control, open its menu or write into it, unlike those that lead to it and away. */
-const isPress = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-  !ctrlKey && !metaKey && (key.length === 1 || ['Enter', 'ContextMenu', 'F10'].includes(key))
+const isPress = ({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+  !ctrlKey &&
+  !metaKey &&
+  (key.length === 1 || ['Enter', 'ContextMenu'].includes(key) || (shiftKey && key === 'F10'))
 
 function show(first: Element, findAgain: () => Element | undefined, onHit: () => void) {
   let control = first
