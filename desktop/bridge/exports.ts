@@ -49,7 +49,8 @@ export const exportCalls = {
     call<
       (id: string, kind: 'mp4' | 'fcp', cues: unknown[], language: NamesLanguage, name: string) => QueueAnswer
     >(),
-  showFile: call<(path: string) => void>(),
+  /** False when the file is not there any more. */
+  showFile: call<(path: string) => boolean>(),
 }
 
 export const exportPushes = {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { WindowMode } from './chromium/windows'
 import { createListeners } from './listeners'
 import type { System } from './system/system'
@@ -50,8 +51,11 @@ export function createOutside(options: {
         mode === 'address' ? openFromPage(address) : system.open(address),
       )
     },
-    open: (path: string) => hand({ kind: 'file', target: path }, () => system.open(path)),
-    reveal: (path: string) => hand({ kind: 'reveal', target: path }, () => system.reveal(path)),
+    // Not every system says so when there is nothing to open.
+    open: async (path: string) =>
+      existsSync(path) && hand({ kind: 'file', target: path }, () => system.open(path)),
+    reveal: async (path: string) =>
+      existsSync(path) && hand({ kind: 'reveal', target: path }, () => system.reveal(path)),
   }
 }
 export type Outside = ReturnType<typeof createOutside>

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { shortVersion } from '../../../shared/versions'
 import type { Handlers } from '../../bridge/contract'
 import { pagePrefs } from '../account/preferences'
@@ -65,8 +64,6 @@ export function windowHandlers(
         filters: [pictures === true ? PICTURES : VIDEOS],
       }),
 
-    showFile: async (_page, path) => {
-      if (typeof path === 'string' && existsSync(path)) await shell.files.reveal(path)
-    },
+    showFile: (_page, path) => typeof path === 'string' && shell.files.reveal(path),
   } satisfies Partial<Handlers>
 }

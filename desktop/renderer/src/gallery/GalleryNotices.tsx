@@ -1,9 +1,11 @@
 // What is wrong with the open effect's folder, with the way there and the way to have it mended.
+
 import { FolderOpen, LoaderCircle, Sparkles, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
 import { packScope, sendToChat } from '../chat/scopes'
+import { openOutside } from '../components/openOutside'
 import { Button } from '../components/ui/button'
 import { bridge } from '../state/bridge'
 import { useFailureOf, useStrings } from '../words/useStrings'
@@ -32,7 +34,7 @@ export function GalleryNotices({ item }: { item: GalleryItem }) {
             variant="outline"
             size="xs"
             data-ui-id="gallery-problems-reveal"
-            onClick={() => void bridge().galleryReveal(item.id)}
+            onClick={() => void openOutside(bridge().galleryReveal(item.id))}
           >
             <FolderOpen />
             {gallery.reveal}

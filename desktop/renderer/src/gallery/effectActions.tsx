@@ -1,8 +1,10 @@
 // What the gallery page does with one effect, from the header of its column or from the menu of its card.
+
 import { CloudUpload, Copy, FolderOpen, PencilLine, Share, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 import type { EffectView } from '../../../bridge/effects'
+import { openOutside } from '../components/openOutside'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../components/ui/dropdownMenu'
 import { useCopied } from '../lib/useCopied'
 import { useStore } from '../state/appState'
@@ -81,7 +83,7 @@ export function useEffectActions(page: {
       },
     })
   }
-  const reveal = ({ id }: GalleryItem) => void bridge().galleryReveal(id)
+  const reveal = ({ id }: GalleryItem) => void openOutside(bridge().galleryReveal(id))
 
   async function copy({ id }: GalleryItem) {
     const made = await copyEffect(id)

@@ -1,8 +1,9 @@
-import { Check, Copy, ExternalLink } from 'lucide-react'
+import { Check, Copy, ExternalLink, LoaderCircle } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import type { LocalAiState } from '../../../bridge/ai'
 import type { MoveRootAnswer } from '../../../bridge/projects'
+import { openOutside } from '../components/openOutside'
 import { Button } from '../components/ui/button'
 import { Segmented } from '../components/ui/segmented'
 import { Switch } from '../components/ui/switch'
@@ -167,11 +168,18 @@ function ProjectFolder() {
   const [root, setRoot] = useProjectsRoot()
   const [answer, setAnswer] = useState<MoveRootAnswer | null>(null)
   const refusal = answer && refusalWords(t, answer)
+  /** To another disk it takes as long as copying all projects. */
+  const [isMoving, setMoving] = useState(false)
 
   async function move() {
-    const next = await bridge().moveProjectsRoot()
-    setRoot(next.path)
-    setAnswer(next)
+    setMoving(true)
+    try {
+      const next = await bridge().moveProjectsRoot()
+      setRoot(next.path)
+      setAnswer(next)
+    } finally {
+      setMoving(false)
+    }
   }
 
   return (
@@ -184,11 +192,12 @@ function ProjectFolder() {
         <Button
           variant="outline"
           data-ui-id="projects-folder-open"
-          onClick={() => void bridge().openProjectsRoot()}
+          onClick={() => void openOutside(bridge().openProjectsRoot())}
         >
           {t.openInFinder}
         </Button>
-        <Button variant="outline" data-ui-id="projects-folder-move" onClick={move}>
+        <Button variant="outline" data-ui-id="projects-folder-move" aria-busy={isMoving} onClick={move}>
+          {isMoving && <LoaderCircle className="animate-spin" />}
           {t.moveProjectsFolder}
         </Button>
       </SettingRow>

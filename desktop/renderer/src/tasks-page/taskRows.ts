@@ -1,8 +1,10 @@
 // The lines of the tasks page: the queue on this computer, the work on projects, and the runs on the server, each told
 // once.
+
 import { plainText } from '../../../../kits/chat-view/plainText'
 import type { ExportTask } from '../../../bridge/exports'
 import type { Project } from '../../../bridge/projects'
+import { openOutside } from '../components/openOutside'
 import { showPack } from '../gallery/store'
 import { percent } from '../lib/percent'
 import { dateShort } from '../lib/times'
@@ -106,7 +108,7 @@ function queueActions(t: Strings, { id, state, effect, path, retry }: ExportTask
     case 'done':
       if (effect) return open(t.exports.openEffect)
       return path
-        ? [{ id: 'export-task-show', label: t.showInFinder, run: () => bridge().showFile(path) }]
+        ? [{ id: 'export-task-show', label: t.showInFinder, run: () => openOutside(bridge().showFile(path)) }]
         : []
     case 'failed':
     case 'interrupted':

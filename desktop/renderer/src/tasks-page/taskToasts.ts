@@ -1,8 +1,10 @@
 // Tells the member when long work ends while they look at something else.
+
 import { useEffect, useRef } from 'react'
 import { toast } from 'sonner'
 import { projectOfTarget } from '../../../../shared/projectIds'
 import type { ExportTask } from '../../../bridge/exports'
+import { openOutside } from '../components/openOutside'
 import { loadGallery } from '../gallery/store'
 import { openProject } from '../state/appState'
 import { bridge } from '../state/bridge'
@@ -46,7 +48,9 @@ function tellEnd(t: Strings, task: ExportTask, tasks: readonly ExportTask[]) {
   if (state === 'done')
     toast.success(t.exports.doneToast(name), {
       description: skippedText(t, task) || undefined,
-      action: path ? { label: t.showInFinder, onClick: () => void bridge().showFile(path) } : undefined,
+      action: path
+        ? { label: t.showInFinder, onClick: () => void openOutside(bridge().showFile(path)) }
+        : undefined,
     })
 }
 

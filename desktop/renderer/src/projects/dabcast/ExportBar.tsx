@@ -1,7 +1,9 @@
 // Hands the video with everything drawn on it to the export queue, and tells how that goes.
+
 import { ChevronDown, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
+import { openOutside } from '../../components/openOutside'
 import { Ring } from '../../components/progress'
 import { Button } from '../../components/ui/button'
 import {
@@ -106,7 +108,7 @@ export function ExportBar(props: {
             size="sm"
             variant="outline"
             data-ui-id="export-show"
-            onClick={() => void bridge().showFile(path)}
+            onClick={() => void openOutside(bridge().showFile(path))}
           >
             {t.showInFinder}
           </Button>

@@ -4,6 +4,7 @@ import { toast } from 'sonner'
 import type { Project } from '../../../../bridge/projects'
 import { storedAi } from '../../ai/chatAi'
 import { MoreTrigger } from '../../components/MoreTrigger'
+import { openOutside } from '../../components/openOutside'
 import { confirmAsk } from '../../components/ui/confirm'
 import {
   DropdownMenu,
@@ -115,7 +116,7 @@ function Items({ project, uiId, onRename }: { project: Project; uiId: string; on
       <DropdownMenuItem
         data-ui-id={`${uiId}-finder`}
         disabled={!here}
-        onSelect={() => void bridge().revealProject(id)}
+        onSelect={() => void openOutside(bridge().revealProject(id))}
       >
         <Folder />
         {t.showInFinder}
