@@ -82,6 +82,21 @@ test('what is asked too much for is brought within its limits', async () => {
   expect(readdirSync(dir).filter(name => name.endsWith('.frames'))).toEqual([])
 })
 
+test('a photo is a film of one frame, upright whatever its file says', async () => {
+  const project = join(dir, 'photo')
+  mkdirSync(project)
+  writeFileSync(join(project, 'project.json'), '{"lumaquill": 1, "hub": "get", "video": "50%d.jpg"}')
+  const lying = sharp({ create: { width: 60, height: 40, channels: 3, background: '#c08040' } })
+  await lying.withMetadata({ orientation: 6 }).jpeg().toFile(join(project, '50%d.jpg'))
+  const look = createLookTools({ userDataDir: project } as LookDeps)
+  const ask = (tool: string, input: object) =>
+    look(tool, { id: '1', run: 'a_1', tool, input: { ...input }, turn: 'chat:1' }, { effect: null, project })
+  expect((await ask('frame', { t: 2 })).text).toBe(
+    'frame at 2 s, region x 0 y 0 w 40 h 60 (source pixels), scale 1',
+  )
+  expect((await ask('sheet', {})).text).toMatch(/^1 frames/)
+})
+
 test('the pictures of a look go with its answer', async () => {
   writeFileSync(join(dir, 'project.json'), '{"lumaquill": 1, "hub": "get", "video": "late.mkv"}')
   const left = join(dir, 'agent', 'of an earlier start')

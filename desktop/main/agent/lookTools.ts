@@ -1,11 +1,14 @@
 // The eyes of an agent that rebuilds an effect: the video it should look like, and what its own effect draws.
 
+import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { recordIn } from '../../../shared/effectRecords'
 import { asList, asString, isRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
+import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { GalleryRead } from '../../bridge/effects'
 import type { Shell } from '../../shell/shell'
 import { orReport } from '../base/report'
@@ -13,6 +16,7 @@ import { slots } from '../base/turns'
 import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
+import { writePng } from '../kit/pictures/pictureFiles'
 import { videoMeta } from '../media/probe'
 import { readMeta } from '../projects/projectFolders'
 import type { AgentTask, LookedAt, ToolAnswer } from './agentTask'
@@ -49,6 +53,15 @@ export function createLookTools(deps: LookDeps) {
   )
   const inSlot = slots(DECODING)
   const known = new Map<string, { mark: string; video: Promise<Video> }>()
+  const openFilm = async (file: string) => openVideo(file, await videoMeta(file), inSlot)
+  /** A picture is a film of one frame, which ffmpeg reads in any case: upright, and seen as the server sees it. */
+  async function openPicture(file: string): Promise<Video> {
+    const plain = join(agentDir, `${randomUUID()}.png`)
+    const upright = sharp(file, { failOn: 'none' }).autoOrient().toColourspace('srgb')
+    await writePng(upright.flatten({ background: '#808080' }), plain)
+    const video = await openFilm(plain)
+    return { ...video, duration: 0.5 / video.fps }
+  }
   /** An agent asks for dozens of looks at one video. */
   function videoOf(project: string): Promise<Video> {
     const name = readMeta(project)?.video
@@ -58,7 +71,7 @@ export function createLookTools(deps: LookDeps) {
     const mark = `${size} ${mtimeMs}`
     const before = known.get(file)
     if (before?.mark === mark) return before.video
-    const video = videoMeta(file).then(facts => openVideo(file, facts, inSlot))
+    const video = PICTURE_FILE.test(file) ? openPicture(file) : openFilm(file)
     known.set(file, { mark, video })
     video.catch(() => known.delete(file)) // told to the one who asked
     return video
