@@ -128,6 +128,14 @@ test('a changed effect is built once, a failing one not again until something ch
   utimesSync(join(headline, 'src', 'Effect.tsx'), 0, 1_000_000_000)
   expect((await effects.ensureBuilt(headline)).ok).toBe(true)
   expect(effects.effectAtDir(headline)?.version).not.toBe(version)
+  // One from a computer whose clock is ahead is not newer for ever.
+  const tomorrow = Date.now() / 1000 + 86_400
+  utimesSync(join(headline, 'template.json'), tomorrow, tomorrow)
+  expect((await effects.ensureBuilt(headline)).ok).toBe(true)
+  const built = effects.effectAtDir(headline)?.version
+  const next = start()
+  expect((await next.ensureBuilt(headline)).ok).toBe(true)
+  expect(next.effectAtDir(headline)?.version).toBe(built)
   rmSync(join(library, 'Headline', 'live'), { recursive: true })
   expect(effects.listEffects()[0]?.version).toBe('-')
   await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'), 5000)

@@ -65,9 +65,9 @@ export function createBuilds(deps: {
     let needed = builtMs === 0
     const stamp = paths.map(path => {
       const modifiedMs = (walk.files.get(path) ?? statsOf(join(folder, path)))?.mtimeMs
-      const wasMs = inputs.get(path)
-      const isOther = isNumber(wasMs) && wasMs !== Math.round(modifiedMs ?? 0)
-      if (modifiedMs === undefined ? inputs.has(path) : modifiedMs > builtMs || isOther) needed = true
+      if (modifiedMs === undefined ? inputs.has(path) : isChanged(modifiedMs, inputs.get(path), builtMs)) {
+        needed = true
+      }
       return `${path}:${modifiedMs ?? '-'}`
     })
     return { needed, stamp: stamp.join('|') }
@@ -164,6 +164,13 @@ export function createBuilds(deps: {
       timers.clear()
     },
   }
+}
+
+/** Since the build that read the file with its time of then, if that is known. */
+function isChanged(modifiedMs: number, wasMs: unknown, builtMs: number): boolean {
+  if (isNumber(wasMs) && wasMs !== Math.round(modifiedMs)) return true
+  // Files from a computer whose clock was ahead are not newer for ever.
+  return modifiedMs > builtMs && !(isNumber(wasMs) && modifiedMs > Date.now())
 }
 
 const hasPlayer = (folder: string) => existsSync(join(folder, 'live', 'live.js'))
