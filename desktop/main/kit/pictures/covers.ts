@@ -29,7 +29,7 @@ import { enlarged, smallArea, smallPicture } from './smallPicture'
 import { softShadow } from './softShadow'
 import { inverseOf, mapOf, at as placeAt } from './squareMap'
 import { straightSides } from './straightSides'
-import { plainLetters, wornLetters } from './wornLetters'
+import { plainLetters, type WornLetters, wornLetters } from './wornLetters'
 
 export type CutterElement = {
   id: string
@@ -332,8 +332,9 @@ export function createCovers(
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
     const place = element.words ? placeOf(index, beside, size) : null
-    const worn = place && wornCover(place)
-    if (worn) return shaded(worn, size)
+    const found = place && wornLetters(picture, place)
+    if (found && (found.wear.shadow || found.wear.rims.length > 0))
+      return shaded(wornCover(area, found), size)
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
@@ -361,6 +362,9 @@ export function createCovers(
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
+    // The commonest colour may be that of the ground on which the letters stand.
+    if (found && !(first.paint && apart(...first.paint, ...found.color) <= FAR))
+      return shaded({ area, alpha: edge(picture, area, found.letters, RIM), paint: found.color }, size)
     if (first.paint) {
       const cover = { area, ...coverOver(estimate(first.paint)) }
       return place ? shaded(cover, size) : cover
@@ -396,10 +400,7 @@ export function createCovers(
     return { area, beside, depthAt, size }
   }
 
-  function wornCover(place: WordsPlace): ElementCover | null {
-    const found = wornLetters(picture, place)
-    if (!found) return null
-    const { area } = place
+  function wornCover(area: Area, found: WornLetters): ElementCover {
     const soft = (shape: Uint8Array) => edge(picture, area, shape, RIM)
     const worn = { wear: found.wear, letters: soft(found.letters) }
     return { area, alpha: soft(found.whole), paint: null, worn }

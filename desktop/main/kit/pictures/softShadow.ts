@@ -3,7 +3,8 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { clamp, where } from './areas'
+import { above, clamp, notAbove, where } from './areas'
+import { distance } from './distances'
 
 /** In small squares, each this part of the words' shorter side, single details of the picture do not count. */
 const SQUARE = 1 / 60
@@ -12,6 +13,14 @@ const STRETCHES = 8
 /** In squares: how far a shadow is blurred, and how far it lies aside. */
 const BLURS = [1.5, 2.5, 4, 6]
 const OFFSETS = [-4, -2, 0, 2, 4, 6]
+/** In squares: how far the panel reaches beyond its words. */
+const PANELS = [3, 6, 10, 14]
+const LIGHT = [0.3, 0.6, 0.1]
+const CHANNELS = [
+  [1, 0, 0],
+  [0, 1, 0],
+  [0, 0, 1],
+]
 const LEAST_OPACITY = 0.2
 /** Of the differences in light, pictures have most themselves. */
 const MOST_MISSED = 0.92
@@ -56,6 +65,14 @@ export function softShadow(
   const without = explained(squares, new Float32Array(w * h), 0, 0).miss
   const isEverywhere = parts.filter(part => part > 0.5 * opacity).length > 0.75 * parts.length
   if (opacity < LEAST_OPACITY || opacity > 1.2 || !isEverywhere || miss > MOST_MISSED * without) return null
+  // A panel makes it darker around the words, too, but evenly, and seldom takes as much of each colour.
+  const letters = distance(above(squares.cover, 0.3), w, h)
+  const isPanel = PANELS.some(reach => explained(squares, notAbove(letters, reach), 0, 0).miss < 1.03 * miss)
+  const isBlack = CHANNELS.every(weights => {
+    const part = explained(squaresOf(picture, area, far, side, weights), blurred, x, y).opacity / opacity
+    return part > 0.6 && part < 1.5
+  })
+  if (isPanel || !isBlack) return null
   const shade = enlarged(blurred, squares, area, x, y)
   // Beside the letters a square is darker than what can be seen of it.
   const exact = Math.min(1, explained(squaresOf(picture, area, far, 1), shade, 0, 0).opacity)
@@ -80,7 +97,13 @@ function enlarged(map: Float32Array, { side, w, h }: Squares, area: Area, aside:
   return large
 }
 
-function squaresOf({ width, data }: RgbaImage, area: Area, far: Float32Array, side: number): Squares {
+function squaresOf(
+  { width, data }: RgbaImage,
+  area: Area,
+  far: Float32Array,
+  side: number,
+  [r, g, b] = LIGHT,
+): Squares {
   const [w, h] = [Math.ceil(area.w / side), Math.ceil(area.h / side)]
   const cover = new Float32Array(w * h)
   const light = new Float32Array(w * h)
@@ -93,7 +116,7 @@ function squaresOf({ width, data }: RgbaImage, area: Area, far: Float32Array, si
       if (far[at]! <= 0.5) cover[square]!++
       if (far[at]! <= 2) continue
       const pixel = ((area.y + y) * width + area.x + x) * 4
-      light[square]! += 0.3 * data[pixel]! + 0.6 * data[pixel + 1]! + 0.1 * data[pixel + 2]!
+      light[square]! += r! * data[pixel]! + g! * data[pixel + 1]! + b! * data[pixel + 2]!
       bare[square]!++
     }
   }
@@ -105,7 +128,12 @@ function squaresOf({ width, data }: RgbaImage, area: Area, far: Float32Array, si
 }
 
 /** How dark the shadow would have to be in each stretch, and what it leaves unexplained. */
-function explained({ w, h, light, seen }: Squares, shadow: Float32Array, aside: number, below: number) {
+function explained(
+  { w, h, light, seen }: Squares,
+  shadow: Float32Array | Uint8Array,
+  aside: number,
+  below: number,
+) {
   const parts: number[] = []
   let [sum, weights] = [0, 0]
   let miss = 0

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { readJson } from '../../base/jsonFiles'
-import { lettersFile } from './composePicture'
+import { cutFile, lettersFile } from './composePicture'
 import { cutPicture } from './cutPicture'
 import type { ElementCuts } from './elementFolder'
 import { readGrey } from './pictureFiles'
@@ -60,6 +60,11 @@ test.each([
     svg: `<rect x="30" y="40" width="260" height="120" fill="#c02020"/>${drawn('fill="#fff"')}`,
     wear: undefined,
   },
+  {
+    what: 'nothing, on a label of their own size',
+    svg: `<rect x="52" y="48" width="216" height="104" fill="#111"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
 ])('letters that wear $what', async ({ svg, wear }) => {
   const home = mkdtempSync(join(tmpdir(), 'worn-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
@@ -83,8 +88,9 @@ test.each([
 
   const cut = (readJson(join(dir, 'cuts.json')) as ElementCuts).cuts.E1!
   expect(cut.wear).toEqual(wear)
-  if (!wear) return
-  const letters = await readGrey(lettersFile(dir, 'E1'), cut.width, cut.height)
+  const letters = wear
+    ? await readGrey(lettersFile(dir, 'E1'), cut.width, cut.height)
+    : await sharp(cutFile(dir, 'E1')).extractChannel(3).raw().toBuffer()
   const shape = sharp(
     Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${drawn('fill="#fff"')}</svg>`),
   )

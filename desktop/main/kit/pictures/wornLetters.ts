@@ -21,19 +21,21 @@ const DOUBTFUL = 0.5
 const CLEAR = 0.78
 const CERTAIN = 0.95
 /** Words of several colours have each on some of their columns alone. */
-const LEAST_COLUMNS = 0.6
+const LEAST_COLUMNS = 0.5
 const MOST_RIMS = 3
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
 
 export type WornLetters = {
+  /** Without anything in it, the letters stand on an even ground. */
   wear: Wear
+  color: Rgb
   letters: Uint8Array
   /** With all they wear. */
   whole: Uint8Array
 }
 
-/** Null for words that wear nothing, or cannot be told from what lies around them. */
+/** Null for words that cannot be told from what lies around them. */
 export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters | null {
   let best: (WornLetters & { share: number }) | null = null
   for (const ink of inksIn(picture, place)) {
@@ -49,7 +51,12 @@ export function plainLetters(picture: RgbaImage, place: WordsPlace): Uint8Array 
   const [ink] = inksIn(picture, place)
   if (!ink) return null
   const letters = inkedBy(picture, place, ink)
-  const { area, beside, size } = place
+  const { area, size } = place
+  const isThick = thickness(letters, distance(letters, area.w, area.h)) > THINNEST * size
+  return isThick && isWhole(letters, place) ? letters : null
+}
+
+function isWhole(letters: Uint8Array, { area, beside }: WordsPlace): boolean {
   const isWordy = new Uint8Array(area.w)
   const isInked = new Uint8Array(area.w)
   for (let at = 0; at < beside.length; at++) {
@@ -57,8 +64,7 @@ export function plainLetters(picture: RgbaImage, place: WordsPlace): Uint8Array 
     isWordy[at % area.w] = 1
     if (letters[at]) isInked[at % area.w] = 1
   }
-  const isWhole = count(isInked) > LEAST_COLUMNS * count(isWordy)
-  return isWhole && thickness(letters, distance(letters, area.w, area.h)) > THINNEST * size ? letters : null
+  return count(isInked) > LEAST_COLUMNS * count(isWordy)
 }
 
 function inkedBy({ width, data }: RgbaImage, place: WordsPlace, ink: Ink): Uint8Array {
@@ -85,20 +91,28 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
   }
   let bare = inkedBy(picture, place, ink)
   let far = distance(bare, w, h)
-  let rims = rimsAround(far, picture, place, DOUBTFUL)
+  let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL)
   if (rims[0]) {
     // What lies around the words may have their colour, but nothing puts a rim around it.
-    const { color } = rims[0]
-    const kept = rimmedPieces(bare, far, area, at => isLike(at, color, 1.5 * NEAR))
-    if (count(kept) < LEAST_KEPT * count(bare) || apart(...color, ...ink[0]!) < FAR) return null
+    const { inner } = rims[0]
+    const kept = rimmedPieces(bare, far, area, at => isLike(at, inner, FAR))
+    if (count(kept) < LEAST_KEPT * count(bare) || apart(...inner, ...ink[0]!) < FAR) return null
     bare = kept
     far = distance(bare, w, h)
-    rims = rimsAround(far, picture, place, CLEAR)
+    ;({ rims, isEven } = rimsAround(far, picture, place, CLEAR))
   }
-  if (thickness(bare, far) < THINNEST * size) return null
+  if (thickness(bare, far) < THINNEST * size || !isWhole(bare, place)) return null
+  const outermost = rims.at(-1)
+  if (outermost) {
+    // A label that just holds the words ends all at once, too, but fills the gaps between them.
+    const reach = Math.SQRT2 * rims.reduce((sum, rim) => sum + rim.widthPx, 0) + 1.5
+    const gaps = where(far, (off, at) => off > reach && place.beside[at] === 0)
+    const filled = where(gaps, (isGap, at) => isGap > 0 && isLike(at, outermost.color, 1.5 * NEAR))
+    if (count(gaps) > 0.02 * count(bare) && count(filled) > 0.8 * count(gaps)) [rims, isEven] = [[], true]
+  }
   const widthPx = rims.reduce((sum, rim) => sum + rim.widthPx, 0)
   const shadow = shadowBehind(far, widthPx, picture, place)
-  if (rims.length === 0 && !shadow) return null
+  if (rims.length === 0 && !shadow && !isEven) return null
 
   const reach = widthPx + 0.3
   const whole = notAbove(far, reach)
@@ -111,13 +125,13 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     const [x, y] = [(at % w) - shadow.x, Math.floor(at / w) - shadow.y]
     if (x >= 0 && y >= 0 && x < w && y < h && far[y * w + x]! <= reach) whole[at] = 1
   }
-  const share = Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
+  const share = rims.length === 0 && !shadow ? 0.01 : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
   const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
   const wear: Wear = {
     rims: rims.map(({ color, widthPx: width }) => ({ color: hexOf(color), width })),
     shadow: shadow && { color: hexOf(shadow.color), x: shadow.x, y: shadow.y, blur: 0, opacity: 1 },
   }
-  return { wear, letters: bare, whole, share }
+  return { wear, letters: bare, whole, color: ink[ink.length >> 1]!, share }
 }
 
 const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
@@ -162,10 +176,16 @@ function rimmedPieces(
   return where(bare, (_, at) => isKept[label[at]!]!)
 }
 
-type Rim = { color: Rgb; widthPx: number; share: number }
+/** `inner` is its colour beside the letters. */
+type Rim = { color: Rgb; inner: Rgb; widthPx: number; share: number }
 
-/** Colours that lie around the letters and end all at once. */
-function rimsAround(far: Float32Array, picture: RgbaImage, { area, size }: WordsPlace, least: number): Rim[] {
+/** Colours that lie around the letters and end all at once; or one that does not end, as on a panel. */
+function rimsAround(
+  far: Float32Array,
+  picture: RgbaImage,
+  { area, size }: WordsPlace,
+  least: number,
+): { rims: Rim[]; isEven: boolean } {
   const most = Math.ceil(THICKEST * size)
   const pixelOf = pixelsOf(picture, area)
   const pixels: number[][] = Array.from({ length: most + 5 }, () => [])
@@ -175,27 +195,32 @@ function rimsAround(far: Float32Array, picture: RgbaImage, { area, size }: Words
     for (const pixel of pixels[ring]!)
       if (
         apart(picture.data[pixel]!, picture.data[pixel + 1]!, picture.data[pixel + 2]!, r, g, b) <
-        1.5 * NEAR
+        1.8 * NEAR
       )
         on++
     return on / Math.max(1, pixels[ring]!.length)
   }
+  const common = pixels.map(of => commonColor(picture, of))
   const rims: Rim[] = []
   // The first ring is half letter.
   for (let start = 2, before = 0; start < most && rims.length < MOST_RIMS; ) {
-    const color = commonColor(picture, pixels[start]!)
-    const next = commonColor(picture, pixels[start + 1]!)
-    const share = Math.max(shareOf(start, color), shareOf(start + 1, next))
+    const share = Math.max(shareOf(start, common[start]!), shareOf(start + 1, common[start + 1]!))
     if (share < least) break
     let end = start
-    while (end < most && shareOf(end + 1, color) > 0.75 * share) end++
+    // In a JPEG colours run into each other, so that a rim changes a little across its width.
+    const goesOn = (ring: number) =>
+      apart(...common[ring]!, ...common[ring - 1]!) < 1.5 * NEAR &&
+      shareOf(ring, common[ring]!) > 0.75 * share
+    while (end < most && goesOn(end + 1)) end++
+    const color = common[(start + end + 1) >> 1]!
     const beyond = Math.min(shareOf(end + 2, color), shareOf(end + 3, color))
-    if (end >= most || beyond > 0.72 * share) break
-    rims.push({ color, widthPx: end - before, share })
+    if (end >= most || beyond > 0.72 * share)
+      return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
+    rims.push({ color, inner: common[start]!, widthPx: end - before, share })
     before = end
     start = end + 2
   }
-  return rims
+  return { rims, isEven: false }
 }
 
 /** The mean of the pixels in the fullest of 4096 boxes of colours. */
