@@ -26,6 +26,7 @@ import { LIVE_SOURCE } from './library/effectFiles'
 import { createEffectIndex } from './library/effectIndex'
 import { createEffectReader } from './library/effectTexts'
 import { createEffectViews, isListed, listEntry } from './library/effectViews'
+import { keepDigests } from './library/fileDigests'
 import { createFolderActions, keepUnchanged, writeInfo } from './library/folderActions'
 import { lookAt, versionOf } from './library/folderLook'
 import { createGalleryResponse } from './library/galleryResponse'
@@ -64,6 +65,7 @@ export function createEffects(deps: EffectsDeps) {
   const root = () => (projects.rootReady() ? projects.projectsRoot() : null)
   let language: NamesLanguage = 'zh'
 
+  const forgetDigests = keepDigests(join(deps.userDataDir, 'effect-digests.json'))
   const busy = createBusyMarks()
   const earlier = createEarlierLibrary(join(deps.userDataDir, 'effects'))
   const { read, readFiles, readTexts } = createEffectReader(earlier.withSavedCues)
@@ -226,6 +228,7 @@ export function createEffects(deps: EffectsDeps) {
     },
     close() {
       for (const part of [changes, list, builds, stills, films, downloads]) part.close()
+      forgetDigests()
     },
 
     scan: index.scan,

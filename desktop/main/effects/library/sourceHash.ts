@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { type Dirent, readdirSync, readFileSync, type Stats } from 'node:fs'
+import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { isUnfinished } from '../../../../shared/node/wholeFile'
 import { reportUnless } from '../../base/report'
 import { statsOf } from '../../base/statsOf'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
+import { digestOf } from './fileDigests'
 
 /** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */
 export type SourceWalk = {
@@ -57,11 +58,11 @@ export function walkSources(folder: string): SourceWalk {
   return { paths, files, signature: signature.join('|') }
 }
 
-const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
-
 /** Covers names and bytes of the files, in the order given. Fails when one of them cannot be read. */
 export const filesHash = (folder: string, paths: readonly string[]): string =>
-  sha256(paths.map(path => `${path}\n${sha256(readFileSync(join(folder, path)))}\n`).join(''))
+  createHash('sha256')
+    .update(paths.map(path => `${path}\n${digestOf(join(folder, path))}\n`).join(''))
+    .digest('hex')
 
 // Hashes are asked for in every listing of the library. They depend on nothing but the files, so one memory of
 // them serves the whole process.
@@ -94,7 +95,7 @@ function remembered(
 
 function isReadable(file: string): boolean {
   try {
-    readFileSync(file)
+    digestOf(file)
     return true
   } catch {
     return false // gone or locked

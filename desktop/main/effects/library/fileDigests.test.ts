@@ -1,0 +1,34 @@
+import { createHash } from 'node:crypto'
+import { mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+
+test('a large file is read once, also by later starts, until it changes', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'digests-'))
+  const [font, moved, memory] = ['font.otf', 'moved.otf', 'digests.json'].map(name => join(dir, name))
+  const start = async () => {
+    vi.resetModules()
+    const { digestOf, keepDigests } = await import('./fileDigests')
+    return { digestOf, end: keepDigests(memory!) }
+  }
+  const fill = (letter: string, seconds: number) => {
+    writeFileSync(font!, letter.repeat(2_500_000))
+    utimesSync(font!, seconds, seconds)
+  }
+  const digest = (letter: string) => createHash('sha256').update(letter.repeat(2_500_000)).digest('hex')
+
+  fill('a', 1000)
+  const first = await start()
+  expect(first.digestOf(font!)).toBe(digest('a'))
+  first.end()
+  // Nobody changes bytes and puts the time back: here it shows that they are not read again.
+  fill('b', 1000)
+  renameSync(font!, moved!)
+  const second = await start()
+  expect(second.digestOf(moved!)).toBe(digest('a'))
+  utimesSync(moved!, 2000, 2000)
+  expect(second.digestOf(moved!)).toBe(digest('b'))
+  second.end()
+  rmSync(dir, { recursive: true })
+})
