@@ -10,6 +10,7 @@ export function ChatScroller({ followKey, children }: { followKey?: string; chil
   const area = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const isFollowing = useRef(true)
+  const lastTop = useRef(0)
   const [isAtEnd, setAtEnd] = useState(true)
   const toEnd = () => {
     area.current!.scrollTop = area.current!.scrollHeight
@@ -30,7 +31,10 @@ export function ChatScroller({ followKey, children }: { followKey?: string; chil
   }, [])
   function onScroll() {
     const { scrollHeight, scrollTop, clientHeight } = area.current!
-    isFollowing.current = scrollHeight - scrollTop - clientHeight < STICK_PX
+    // Only the reader goes up. The end may also have moved on before this was told of the way there.
+    if (scrollHeight - scrollTop - clientHeight < STICK_PX) isFollowing.current = true
+    else if (scrollTop < lastTop.current) isFollowing.current = false
+    lastTop.current = scrollTop
     setAtEnd(isFollowing.current)
   }
   return (

@@ -58,9 +58,10 @@ export function ItemMenuItems({ actions }: { actions: ItemActions }) {
 export function MoreMenu(props: {
   entry: FolderEntry
   actionsOf: (entry: FolderEntry) => ItemActions
+  tabIndex?: number
   className?: string
 }) {
-  const { entry, actionsOf, className } = props
+  const { entry, actionsOf, tabIndex, className } = props
   const t = useStrings().folder
   const [open, setOpen] = useState(false)
   const label = filled(t.itemMenu, { name: entry.name })
@@ -80,6 +81,7 @@ export function MoreMenu(props: {
             data-ui-id="more-menu"
             aria-label={label}
             title={label}
+            tabIndex={tabIndex}
             className={className}
           >
             <Ellipsis />

@@ -145,6 +145,7 @@ const Row = memo(function Row(props: RowProps) {
             data-ai-instance={entry.path}
             aria-label={entry.name}
             aria-expanded={isOpen}
+            tabIndex={isPicked ? 0 : -1}
             onClick={event => {
               event.stopPropagation()
               onToggle(entry.path)
@@ -164,6 +165,8 @@ const Row = memo(function Row(props: RowProps) {
         <MoreMenu
           entry={entry}
           actionsOf={actionsOf}
+          // Tab leaves a long list from the row that it came to.
+          tabIndex={isPicked ? 0 : -1}
           className={cn(
             'ml-auto size-5 opacity-0 focus-visible:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100',
             'pointer-coarse:opacity-100',

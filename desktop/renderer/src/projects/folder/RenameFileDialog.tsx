@@ -1,4 +1,4 @@
-import { type FocusEvent, useState } from 'react'
+import { type FocusEvent, useRef, useState } from 'react'
 import { Button } from '../../components/ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../../components/ui/dialog'
 import { Input } from '../../components/ui/input'
@@ -13,6 +13,7 @@ export function RenameFileDialog(props: {
   const { name, onClose, onSubmit } = props
   const t = useStrings().folder
   const [text, setText] = useState(name)
+  const field = useRef<HTMLInputElement>(null)
   const title = filled(t.renameTitle, { name })
   function submit() {
     const next = text.trim()
@@ -26,9 +27,16 @@ export function RenameFileDialog(props: {
   }
   return (
     <Dialog open onOpenChange={open => !open && onClose()}>
-      <DialogContent data-ai-location="folderFilesRename">
+      <DialogContent
+        data-ai-location="folderFilesRename"
+        onOpenAutoFocus={event => {
+          event.preventDefault() // the dialog by itself would select the ending too
+          field.current!.focus()
+        }}
+      >
         <DialogTitle className="wrap-anywhere pr-8">{title}</DialogTitle>
         <Input
+          ref={field}
           data-ui-id="folder-files-rename-input"
           aria-label={title}
           value={text}
