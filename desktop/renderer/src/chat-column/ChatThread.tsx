@@ -157,7 +157,7 @@ const Said = memo(
         {agent?.tries?.map(run => (
           <TryProcess key={run} run={run} />
         ))}
-        {isFailed && hasDone && <FailedFacts message={message} />}
+        {isFailed && (hasDone || message.undone) && <FailedFacts message={message} />}
       </div>
     )
   },

@@ -127,6 +127,7 @@ export function useChatThread(scope: ChatScope | null) {
   async function takeBack({ id }: ChatMessage) {
     try {
       const { restore } = await api<{ restore?: { turn: string } }>('POST', `${scope!.path}/${id}/undo`)
+      void thread!.read() // putting files back may take a while, and says so
       if (restore?.turn) await thread!.restore(id, restore.turn)
     } catch (error) {
       toast.error(failureOf(error, t.undoFailed))
