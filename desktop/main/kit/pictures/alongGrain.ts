@@ -1,7 +1,7 @@
 // Behind a thing that lies on wood or boards, all lines go on from one side to the other. Patches from elsewhere would
 // lose them: no joint between two boards would meet its other end.
 
-import { clamp } from './areas'
+import { clamp, eachCommon } from './areas'
 import { pieces } from './components'
 import { type GrainLines, type GrainView, type Grainy, grainAround } from './grain'
 
@@ -22,10 +22,13 @@ export function alongGrain(picture: Grainy) {
   }
   for (let piece = 1; piece < sizes.length; piece++) {
     const { left, top, right, bottom } = boxes[piece]!
-    const grain = grainAround(picture, { x: left, y: top, w: right - left + 1, h: bottom - top + 1 })
+    const box = { x: left, y: top, w: right - left + 1, h: bottom - top + 1 }
+    const grain = grainAround(picture, box)
     if (!grain) continue
     drawLines(grain.view, grain.lines, at => label[at] === piece)
-    for (let at = 0; at < hole.length; at++) if (label[at] === piece) hole[at] = 0
+    eachCommon({ x: 0, y: 0, w, h }, box, at => {
+      if (label[at] === piece) hole[at] = 0
+    })
   }
 }
 
@@ -47,7 +50,7 @@ function drawLines(view: GrainView, { middle, slope, turn }: GrainLines, isPiece
   const first = Math.floor(Math.min(...corners))
   const count = Math.ceil(Math.max(...corners)) - first + 1
   const gaps: Gap[] = []
-  const gapAt = new Int32Array(count * box.us)
+  const gapAt = new Int32Array(count * box.us).fill(-1)
   for (let line = 0; line < count; line++) noteGaps(line)
   const light = [0, 1, 2].map(channel => {
     const bridged = gaps.filter(({ reaches }) => reaches[0] > 0 && reaches[1] > 0)

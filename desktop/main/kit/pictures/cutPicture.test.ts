@@ -133,6 +133,21 @@ test('a photo is cut along its sides, and a panel goes on under what hides its c
   expect([card4.data[3], card4.data[(50 * card4.width + 75) * 4 + 3]]).toEqual([0, 255])
 })
 
+test('a sticker keeps its white rim where it meets that of another', async () => {
+  const sticker = (x: number, color: string) =>
+    `<circle cx="${x}" cy="180" r="110" fill="#fff"/><circle cx="${x}" cy="180" r="96" fill="${color}"/>`
+  const picture = await readRgba(draw(SKY + sticker(140, '#26a') + sticker(340, '#163')))
+  const elements = [140, 340].map((x, index) => {
+    const box = { x: (x - 110) / width, y: 70 / height, width: 220 / width, height: 220 / height }
+    return { id: `E${index + 1}`, words: false, solid: true, box, outline: round(x, 180, 110) }
+  })
+  const cut = createCutter({ picture, elements, whole: [], around: {} }).cut('E2')!
+  const alphaAt = (x: number, y: number) => cut.data[((y - cut.y) * cut.width + x - cut.x) * 4 + 3]
+  const onRim = [160, 170, 180, 190, 200].map(y => alphaAt(236, y))
+  expect(onRim).toEqual([255, 255, 255, 255, 255])
+  expect(cut.x).toBeGreaterThan(226)
+})
+
 test('a covered word is shown to the server, and comes back whole', async () => {
   const bar = '<rect x="40" y="150" width="400" height="50" fill="#fff"/>'
   const ball = '<circle cx="240" cy="175" r="60" fill="#163"/>'

@@ -1,12 +1,15 @@
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area } from '../video/colorAreas'
+import type { Area, Rgb } from '../video/colorAreas'
 import { above, areaOf, clamp, notAbove, type SubjectMask } from './areas'
 import { dropSpecks, pieces } from './components'
 import { distance } from './distances'
-import { apartSquared, FAR, NEAR, ramp } from './paint'
+import { apartSquared, ByteMedian, FAR, NEAR, ramp } from './paint'
 
 /** The sum of differences up to which colours count as one here. */
 const ALIKE = 5
+/** The same for a paint, as `apartSquared` measures it. */
+const ONE_PAINT = (3 * NEAR) ** 2
+const isAlike = (...colors: Parameters<typeof apartSquared>) => apartSquared(...colors) < ONE_PAINT
 const OUTSIDE = 0
 const INSIDE = 1
 const BAND = 2
@@ -113,6 +116,7 @@ function mixer(
   // What runs off the picture is sure nearer to its rim.
   const touches = area.x === 0 || area.y === 0 || area.x + w > width - band || area.y + h > height - band
   const toFront = stepsTo(state, INSIDE, at => (touches ? 3 : band) + out[at]!, stride)
+  const ownRim = others && rimColor(data, width, area, out, band, others)
   const toBack = stepsTo(state, OUTSIDE, at => band - out[at]!, stride)
 
   /** Takes the first colour of one side along each direction. */
@@ -149,7 +153,11 @@ function mixer(
     const b = data[pixel + 2]!
     const near = Math.sqrt(Math.min(fronts.nearest(r, g, b), backs.nearest(r, g, b))) / 3
     const unlike = ramp(near, NEAR, FAR)
-    return unlike === 1 ? shape : mixOf(r, g, b, shape, fronts, backs) * (1 - unlike) + shape * unlike
+    if (unlike === 1) return shape
+    // Where two things with rims of one colour meet, that colour cannot tell to which of them a pixel belongs.
+    if (ownRim && others[at] && isAlike(r, g, b, ...ownRim) && backs.nearest(r, g, b) < ONE_PAINT)
+      return shape
+    return mixOf(r, g, b, shape, fronts, backs) * (1 - unlike) + shape * unlike
   }
 }
 
@@ -165,6 +173,28 @@ function stepsTo(
   for (let at = 0; at < steps.length; at++)
     if (state[at] !== kind) steps[at] = clamp(Math.floor((awayAt(at) * 0.92 - 2.5) / stride), 1, 255)
   return steps
+}
+
+/** The one colour that the thing has all along its rim, where nothing else lies beside it. */
+function rimColor(
+  data: Uint8Array,
+  width: number,
+  area: Area,
+  out: Float32Array,
+  band: number,
+  others: Uint32Array,
+): Rgb | null {
+  const medians = [new ByteMedian(), new ByteMedian(), new ByteMedian()] as const
+  const found: number[] = []
+  for (let at = 0; at < out.length; at++) {
+    if (others[at] || out[at]! > -2 || out[at]! < -Math.max(3, 0.3 * band)) continue
+    const pixel = ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
+    found.push(pixel)
+    for (let channel = 0; channel < 3; channel++) medians[channel]!.add(data[pixel + channel]!)
+  }
+  const color = medians.map(median => median.take()) as Rgb
+  const alike = found.filter(pixel => isAlike(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color))
+  return alike.length > 0.6 * found.length ? color : null
 }
 
 /** How far a colour lies on the way from a colour outside to one inside, of those two that explain it best. */

@@ -1,7 +1,7 @@
 // Wood, brushed metal and rows of boards run in one direction. This finds it, around a place that is to be painted.
 
 import type { Area } from '../video/colorAreas'
-import { grown } from './areas'
+import { clamp, grown } from './areas'
 
 /** How much of all steps between pixels must go across the grain, from 0 for none to 1 for all. */
 const MOSTLY_ACROSS = 0.75
@@ -79,7 +79,7 @@ function isSteady(view: GrainView, slope: number, reach: number): boolean {
   const [from, to] = [view.box.v - reach, view.box.v + view.box.vs + reach]
   const along = changeOver(view, [way, slope * way], from, to)
   const across = changeOver(view, [Math.round(-slope * way), way], from, to)
-  return along < STEADY * across
+  return Number.isFinite(across) && along < STEADY * across
 }
 
 /** Boards that are seen from one end run together: the lines of both halves are looked at alone. */
@@ -88,8 +88,9 @@ function linesOf(view: GrainView, slope: number, reach: number): GrainLines {
   const half = vs / 2 + reach
   const upper = steadiest(view, slope, v - reach, v - reach + half)
   const lower = steadiest(view, slope, v - reach + half, v - reach + 2 * half)
-  const turn = (lower - upper) / half
-  return { middle: u + us / 2, slope: upper - turn * (v - reach + half / 2), turn }
+  // No two of them may meet within the box.
+  const turn = clamp((lower - upper) / half, -1 / us, 1 / us)
+  return { middle: u + us / 2, slope: (upper + lower) / 2 - turn * (v + vs / 2), turn }
 }
 
 /** The slope near that one along which the picture stays most alike, looked at over ever longer ways. */
