@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import type { ServerAnswer } from '../../bridge/account'
 import { orReport, report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
-import type { ProjectStore } from './projectStore'
+import type { ProjectEntry, ProjectStore } from './projectStore'
 import { projectPath } from './syncResults'
 
 export type ForgettingDeps = {
@@ -15,6 +15,10 @@ export type ForgettingDeps = {
 }
 
 const GONE: ServerAnswer = { status: 200, json: {} }
+const isGone = ({ status }: ServerAnswer) => (status >= 200 && status < 300) || status === 404
+
+/** What stays of an import that was deleted here, for as long as the server may have it. */
+const isTrace = (entry: ProjectEntry | undefined) => entry?.leaving && !entry.dir && !entry.path
 
 /**
  * A project goes from the server, then from this computer. It is marked before, so that a crash in between leaves no
@@ -56,8 +60,20 @@ export function createForgetting({ store, serial, call, trash, findMoved }: Forg
     await rm(store.workDir(id), { recursive: true, force: true }).catch(
       orReport('Clearing away the work of a project', undefined),
     )
-    entries.delete(id)
+    const { hub, unanswered } = entries.get(id) ?? {}
+    if (hub && unanswered) entries.set(id, { hub, leaving: true })
+    else entries.delete(id)
     saveOrReport()
+  }
+
+  const deleteThere = async (id: string): Promise<ServerAnswer> =>
+    (await call()?.('DELETE', projectPath(id))) ?? { status: 0, json: {} }
+
+  async function clearTrace(id: string) {
+    if (isGone(await deleteThere(id))) {
+      entries.delete(id)
+      saveOrReport()
+    } else unfinished.add(id)
   }
 
   async function endWork(id: string) {
@@ -79,17 +95,15 @@ export function createForgetting({ store, serial, call, trash, findMoved }: Forg
       const entry = entries.get(id)
       mark(id, true)
       const isOnlyHere = entry?.pending || entry?.own
-      const answer = isOnlyHere
-        ? GONE
-        : ((await call()?.('DELETE', projectPath(id))) ?? { status: 0, json: {} })
-      const isGone = (answer.status >= 200 && answer.status < 300) || answer.status === 404
-      if (!isGone) {
+      const answer = isOnlyHere ? GONE : await deleteThere(id)
+      if (!isGone(answer)) {
         if (answer.status === 0) unfinished.add(id)
         else mark(id, false)
         return answer
       }
       await endWork(id)
       await serial(() => clearAway(id))
+      if (isTrace(entries.get(id))) void clearTrace(id) // the member need not wait for a server that does not answer
       return GONE
     },
 
@@ -98,7 +112,8 @@ export function createForgetting({ store, serial, call, trash, findMoved }: Forg
       const ids = [...unfinished].filter(id => entries.has(id))
       unfinished.clear()
       for (const id of ids) {
-        if (listed.has(id)) mark(id, false)
+        if (listed.has(id) && isTrace(entries.get(id))) await clearTrace(id)
+        else if (listed.has(id)) mark(id, false)
         else {
           await endWork(id)
           await clearAway(id)

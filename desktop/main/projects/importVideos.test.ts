@@ -158,8 +158,27 @@ test('a project forgotten while it is registered leaves nothing on the server', 
   const forgotten = projects.forget(id)
   answer()
   await forgotten
-  expect(server.projects.size).toBe(0)
   expect(trashed).toHaveLength(1)
+  await vi.waitFor(() => expect(projects.local().size).toBe(0))
+  expect(server.projects.size).toBe(0)
+})
+
+test('an import whose registration was never answered leaves nothing on the server when it is deleted', async () => {
+  const { home, server, trashed, start } = testProjects()
+  const file = join(outside(home, { 'a.mp4': clip }), 'a.mp4')
+  const projects = start()
+  server.answerInstead((method, path) => {
+    if (method === 'POST') server.add({ id })
+    return path === '/api/projects' || method === 'DELETE' ? 0 : undefined
+  })
+  const id = projects.addFolder('get', 'Clip', '', file, { width: 64, height: 36, duration: 1 })
+  await vi.waitFor(() => expect(projects.local().get(id)).toMatchObject({ unanswered: true }))
+  expect(await projects.forget(id)).toMatchObject({ status: 200 })
+  expect(trashed).toHaveLength(1)
+  expect(projects.localPaths()[id]).toMatchObject({ folder: false, pending: null })
+  server.answerInstead()
+  await projects.reconcile()
+  expect(server.projects.size).toBe(0)
   expect(projects.local().size).toBe(0)
 })
 

@@ -38,6 +38,8 @@ export type ProjectEntry = {
   leaving?: true
   /** An import that the server does not know yet. */
   pending?: PendingRecord
+  /** An import that the server may know all the same: it was told, and its answer never came. */
+  unanswered?: true
   /** The server's `updatedAt` when the project was last seen in step. */
   at?: number
   /** Hash of the result.json text that was last sent or received. */

@@ -5,7 +5,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import { orReport } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { ProjectStore } from './projectStore'
-import { projectPath, updatedAtOf } from './syncResults'
+import { updatedAtOf } from './syncResults'
 
 const REGISTER_AGAIN_MS = 10_000
 
@@ -40,14 +40,19 @@ export function createRegistration({ store, serial, call: callNow, onChange }: R
       duration,
     })
     if (answer.status !== 200) {
-      if (answer.status === 0 || answer.status >= 500) registerLater()
+      if (answer.status === 0 || answer.status >= 500) {
+        entry.unanswered = true
+        save()
+        registerLater()
+      }
       return answer
     }
-    if (entries.get(id) !== entry || entry.leaving) {
-      await call('DELETE', projectPath(id)) // deleted meanwhile
+    if (entry.leaving) {
+      entry.unanswered = true // for whoever deletes it now
       return null
     }
     delete entry.pending
+    delete entry.unanswered
     entry.name = name.normalize()
     entry.at = updatedAtOf(answer)
     save()

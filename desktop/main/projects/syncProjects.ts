@@ -189,7 +189,7 @@ export function createSync(deps: SyncDeps) {
   async function syncMissing(call: CallServer, project: ServerProject, mayDrop: () => boolean) {
     const { id } = project
     const entry = entries.get(id)
-    if (!entry || (entry.dir && existsSync(entry.dir))) return false
+    if (!entry || entry.leaving || (entry.dir && existsSync(entry.dir))) return false
     if (!entry.dir && entry.path) {
       deps.makeFolder(id, project, entry.path)
       const made = entries.get(id)
