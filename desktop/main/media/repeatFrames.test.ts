@@ -40,3 +40,15 @@ test.each([
   await repeatFrames(short, fps, times)
   expect(seen(short)).toEqual(seen(await encode('whole.mov', times)))
 })
+
+test('hours of film have room', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'repeat-'))
+  onTestFinished(() => rmSync(dir, { recursive: true }))
+  const path = join(dir, 'long.mov')
+  const input = rawFrames({ width: 16, height: 16, fps: 30 })
+  await pipeToFfmpeg(['-v', 'error', ...input, ...PRORES_4444, path], write => write(Buffer.alloc(16 * 16 * 4)))
+  await repeatFrames(path, 30, [200_000])
+  const asked = ['-v', 'error', '-show_entries', 'stream=nb_frames:format=duration', '-of', 'csv=p=0', path]
+  const told = execFileSync('ffprobe', asked, { encoding: 'utf8' })
+  expect(told.trim().split('\n').map(Number)).toEqual([200_000, expect.closeTo(200_000 / 30, 1)])
+})

@@ -34,20 +34,24 @@ export async function repeatFrames(path: string, fps: number, times: readonly nu
   }
 }
 
+const MOST_AT_ONCE = 1024 * 1024
+
 /** From the last frame to the first: no frame is written over one that is still to be read. Answers the new end. */
 async function spread(file: FileHandle, data: Box, sizes: readonly number[], times: readonly number[]) {
   let from = data.start + sizes.reduce((sum, bytes) => sum + bytes, 0)
   if (from !== data.end) throw new Error('more than frames in the movie')
   const end = data.start + sizes.reduce((sum, bytes, frame) => sum + bytes * times[frame]!, 0)
   let to = end
-  const sample = Buffer.allocUnsafe(Math.max(...sizes))
   for (let frame = sizes.length - 1; frame >= 0 && from !== to; frame--) {
     const bytes = sizes[frame]!
     from -= bytes
+    const sample = Buffer.allocUnsafe(bytes)
     await file.read(sample, 0, bytes, from)
-    for (let time = 0; time < times[frame]!; time++) {
-      to -= bytes
-      await file.write(sample, 0, bytes, to)
+    const several = Buffer.alloc(bytes * Math.min(times[frame]!, Math.ceil(MOST_AT_ONCE / bytes)), sample)
+    for (let left = bytes * times[frame]!; left > 0; left -= several.length) {
+      const written = Math.min(left, several.length)
+      to -= written
+      await file.write(several, 0, written, to)
     }
   }
   return end
@@ -133,20 +137,20 @@ function withSamples(moov: Buffer, fps: number, sizes: readonly number[], start:
     if (type === 'tkhd') return patched(whole, 28, movieTicks)
     if (type === 'elst') return patched(whole, 16, movieTicks)
     if (type === 'mdhd') return patched(whole, 24, ticks)
-    if (type === 'stts') return boxOf(type, words(0, 1, sizes.length, frameTicks))
-    if (type === 'stsc') return boxOf(type, words(0, 1, 1, 1, 1))
-    if (type === 'stsz') return boxOf(type, words(0, 0, sizes.length, ...sizes))
+    if (type === 'stts') return boxOf(type, words([0, 1, sizes.length, frameTicks]))
+    if (type === 'stsc') return boxOf(type, words([0, 1, 1, 1, 1]))
+    if (type === 'stsz') return boxOf(type, words([0, 0, sizes.length, ...sizes]))
     if (type === 'stco' || type === 'co64') {
       const places = Buffer.alloc(8 * offsets.length)
       for (const [frame, offset] of offsets.entries()) places.writeBigUInt64BE(offset, 8 * frame)
-      return boxOf('co64', words(0, offsets.length), places)
+      return boxOf('co64', words([0, offsets.length]), places)
     }
     return whole
   }
   return rebuilt('moov', moov)
 }
 
-function words(...values: number[]): Buffer {
+function words(values: readonly number[]): Buffer {
   const bytes = Buffer.alloc(4 * values.length)
   for (const [index, value] of values.entries()) bytes.writeUInt32BE(value, 4 * index)
   return bytes
@@ -154,5 +158,5 @@ function words(...values: number[]): Buffer {
 
 function boxOf(type: string, ...parts: Buffer[]): Buffer {
   const size = parts.reduce((sum, part) => sum + part.length, 8)
-  return Buffer.concat([words(size), Buffer.from(type, 'latin1'), ...parts])
+  return Buffer.concat([words([size]), Buffer.from(type, 'latin1'), ...parts])
 }
