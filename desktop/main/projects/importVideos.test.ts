@@ -93,6 +93,16 @@ test('videos become projects at once, one broken file keeps nobody back', async 
   })
 })
 
+test('a picture called a video is told of, and a video called a picture', async () => {
+  const { home, start } = testProjects()
+  const dir = outside(home, { 'film.jpg': clip })
+  await run(ffmpegPath(), ['-v', 'error', '-i', join(dir, 'film.jpg'), '-frames:v', '1', join(dir, 'a.png')])
+  renameSync(join(dir, 'a.png'), join(dir, 'poster.mp4'))
+  const projects = start()
+  expect(await projects.importPaths('get', [dir], false)).toEqual({ added: [], skipped: ['poster.mp4'] })
+  expect(await projects.importPaths('get', [dir], true)).toEqual({ added: [], skipped: ['film.jpg'] })
+})
+
 test('a video whose copying a quit cut short arrives after the next start, wherever its project is by then', async () => {
   const { home, root, dataDir, server, start } = testProjects()
   const file = join(outside(home, { 'a.mp4': clip }), 'a.mp4')

@@ -30,6 +30,11 @@ export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i
 
 type Source = { file: string; folder: string }
 type MediaFacts = { width: number; height: number; duration: number }
+type FileFacts = MediaFacts & { picture: { codec: string } }
+
+/** A picture may be called ".mp4" and a video ".jpg". An animated picture is one all the same. */
+const isAsNamed = ({ width, duration, picture }: FileFacts, isPicture: boolean) =>
+  isPicture ? width > 0 && (duration === 0 || picture.codec === 'gif') : duration > 0
 
 /** Videos or pictures among the paths. Those of a folder get its name as their group. */
 export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
@@ -71,7 +76,7 @@ export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'
   store: ProjectStore
   root: ProjectsRoot
   sync: () => Sync
-  probe: (file: string) => Promise<MediaFacts>
+  probe: (file: string) => Promise<FileFacts>
   takePoster: (file: string, out: string) => Promise<void>
 }
 
@@ -210,6 +215,7 @@ export function createImport(deps: ImportDeps) {
         ? undefined
         : deps.takePoster(file, poster).catch(orReport('Taking the poster of a video', undefined))
       const facts = await deps.probe(file).finally(() => posterTaken)
+      if (!isAsNamed(facts, isPicture)) throw new Error(isPicture ? 'not a picture' : 'not a video')
       const duration = isPicture ? 0 : facts.duration
       return hub => {
         try {
