@@ -57,5 +57,6 @@ export async function download(
   return digest.digest('hex')
 }
 
-/** By the system's own signs, which the messages of errors repeat. */
-export const isDiskFull = (error: unknown) => /\b(ENOSPC|EDQUOT)\b/.test(messageOf(error))
+/** By the system's own signs, which the messages of errors repeat. ffmpeg has it in words. */
+export const isDiskFull = (error: unknown) =>
+  /\b(ENOSPC|EDQUOT)\b|No space left on device/.test(messageOf(error))

@@ -7,6 +7,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import type { PageId, Push } from '../../bridge/contract'
 import type { ProgressMessage } from '../../bridge/finder'
 import { CANCELLED, orCancelled, throwIfCancelled } from '../base/cancelling'
+import { isDiskFull } from '../base/download'
 import { report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { TaskPlace, TaskReports, TaskSpan } from '../jobs/taskReports'
@@ -145,7 +146,10 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       return ended(
         signal.aborted
           ? { status: 499, json: { code: CANCELLED } }
-          : { status: 500, json: { code: 'local', error: messageOf(error) } },
+          : {
+              status: 500,
+              json: { code: isDiskFull(error) ? 'disk-full' : 'local', error: messageOf(error) },
+            },
       )
     } finally {
       endWork(id)

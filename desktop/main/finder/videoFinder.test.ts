@@ -262,6 +262,12 @@ test.each(['register', 'scan', 'segments'])('a server out of reach at %s is "off
   expect(await choose([title(1, 2)])).toEqual({ status: 0, json: { code: 'offline' } })
 })
 
+test('a full disk has a code of its own', async () => {
+  const { choose, speech } = finderOf()
+  speech.ensureModel = () => Promise.reject(new Error('ENOSPC: no space left on device, write'))
+  expect(await choose([title(1, 2)])).toMatchObject({ status: 500, json: { code: 'disk-full' } })
+})
+
 test('failures of this computer and of the arguments are told apart', async () => {
   const { find, handlers, answers, finder } = finderOf({ clip: 'notes.mp4' })
   expect(await find()).toMatchObject({ status: 500, json: { code: 'local', error: expect.any(String) } })

@@ -46,7 +46,9 @@ test('hours of film have room', async () => {
   onTestFinished(() => rmSync(dir, { recursive: true }))
   const path = join(dir, 'long.mov')
   const input = rawFrames({ width: 16, height: 16, fps: 30 })
-  await pipeToFfmpeg(['-v', 'error', ...input, ...PRORES_4444, path], write => write(Buffer.alloc(16 * 16 * 4)))
+  await pipeToFfmpeg(['-v', 'error', ...input, ...PRORES_4444, path], write =>
+    write(Buffer.alloc(16 * 16 * 4)),
+  )
   await repeatFrames(path, 30, [200_000])
   const asked = ['-v', 'error', '-show_entries', 'stream=nb_frames:format=duration', '-of', 'csv=p=0', path]
   const told = execFileSync('ffprobe', asked, { encoding: 'utf8' })

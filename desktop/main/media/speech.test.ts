@@ -249,9 +249,12 @@ test('a failed download says why, and the next one starts afresh', async () => {
     (_request, response) => response.end('no archive'),
     (_request, response) => response.end(half),
   ]
-  const { ensureModel } = await modelFrom((request, response) => answers.shift()!(request, response))
+  const { ensureModel, userDataDir } = await modelFrom((request, response) =>
+    answers.shift()!(request, response),
+  )
   await expect(ensureModel(ignore)).rejects.toThrow('model download failed (404)')
   await expect(ensureModel(ignore)).rejects.toThrow('unpacking the model failed (2)')
+  expect(readdirSync(join(userDataDir, 'models'))).toEqual([])
   await expect(ensureModel(ignore)).rejects.toThrow('the model download is incomplete')
   const stalled = await modelFrom((_request, response) => response.write('x'), 50)
   await expect(stalled.ensureModel(ignore)).rejects.toThrow('stands still')

@@ -7,6 +7,7 @@ import { systemTar } from '../../../shared/node/platform'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { download } from '../base/download'
 import { start } from './ffmpeg'
+import { unpackingError } from './unpack'
 
 const NAME = 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'
 const FILES = ['encoder.int8.onnx', 'decoder.int8.onnx', 'joiner.int8.onnx', 'tokens.txt']
@@ -57,19 +58,23 @@ export function createSpeechModel({
   async function fetchModel(): Promise<string> {
     const archive = unfinished(join(modelsDir, `${NAME}.tar.bz2`))
     const extracting = join(modelsDir, 'extracting')
-    await mkdir(modelsDir, { recursive: true })
-    await fetchArchive(archive)
+    const clear = () =>
+      Promise.all([extracting, archive].map(path => rm(path, { recursive: true, force: true })))
+    await clear()
+    await mkdir(extracting, { recursive: true })
+    try {
+      await fetchArchive(archive)
+      const args = ['-xjf', archive, '-C', extracting]
+      const { exitCode } = await start(systemTar(), args, { input: 'ignore', output: 'ignore' }).ended
+      if (exitCode !== 0)
+        throw unpackingError(new Error(`unpacking the model failed (${exitCode})`), extracting)
 
-    await rm(extracting, { recursive: true, force: true })
-    await mkdir(extracting)
-    const tar = start(systemTar(), ['-xjf', archive, '-C', extracting], { input: 'ignore', output: 'ignore' })
-    const { exitCode } = await tar.ended
-    if (exitCode !== 0) throw new Error(`unpacking the model failed (${exitCode})`)
-
-    await rm(ownDir, { recursive: true, force: true })
-    const unpacked = join(extracting, NAME)
-    if (existsSync(unpacked)) await rename(unpacked, ownDir)
-    await Promise.all([extracting, archive].map(path => rm(path, { recursive: true, force: true })))
+      await rm(ownDir, { recursive: true, force: true })
+      const unpacked = join(extracting, NAME)
+      if (existsSync(unpacked)) await rename(unpacked, ownDir)
+    } finally {
+      await clear() // half a gigabyte of no use, often on a disk that is full
+    }
     if (!isComplete(ownDir)) throw new Error('the model download is incomplete')
     tell(1)
     return ownDir

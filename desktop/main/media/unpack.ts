@@ -9,10 +9,14 @@ export async function unpack(archive: string, dir: string, signal?: AbortSignal)
   try {
     await run(systemTar(), ['-xzf', archive, '-C', dir], signal)
   } catch (cause) {
-    // tar says it in many ways and languages, and leaves the disk as full as it made it.
-    const { bavail, bsize } = statfsSync(dir)
-    throw bavail * bsize < ROOM_BYTES
-      ? new Error('ENOSPC: the disk is too full to unpack it', { cause })
-      : cause
+    throw unpackingError(cause, dir)
   }
+}
+
+/** tar says in many ways and languages that the disk is full, and leaves it as full as it made it. */
+export function unpackingError(cause: unknown, dir: string): unknown {
+  const { bavail, bsize } = statfsSync(dir)
+  return bavail * bsize < ROOM_BYTES
+    ? new Error('ENOSPC: the disk is too full to unpack it', { cause })
+    : cause
 }

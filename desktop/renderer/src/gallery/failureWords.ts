@@ -4,7 +4,9 @@ const wordFor = <Words extends Record<string, string>>(words: Words, code: strin
   Object.hasOwn(words, code) ? words[code]! : words[other]!
 
 export const downloadFailure = ({ failures, gallery }: Strings, code: string): string =>
-  code === 'no-effect' ? failures['no-effect'] : wordFor(gallery.downloadFailed, code, 'broken')
+  code === 'no-effect' || code === 'disk-full'
+    ? failures[code]
+    : wordFor(gallery.downloadFailed, code, 'broken')
 
 export const uploadFailure = ({ gallery }: Strings, code: string): string =>
   wordFor(gallery.uploadFailed, code, 'failed')

@@ -10,6 +10,7 @@ export const en = {
   stopped: 'You stopped it.',
   lost: 'It stopped without an answer. Try again.',
   local: "It didn't work on this computer. Copy the task ID in ⋯ and send it to us.",
+  'disk-full': 'The disk is full. Make some room, then try again.',
   offline: "Can't reach the server. Check the connection and try again.",
   'no-frames': 'No stills could be taken from this video.',
   'local-ai':
@@ -50,6 +51,7 @@ export const zh: typeof en = {
   stopped: '你停下了。',
   lost: '没等到结果就断了，再来一遍。',
   local: '在这台电脑上没做成。把「⋯」里的任务编号复制给我们。',
+  'disk-full': '磁盘满了，腾出一些空间后再试。',
   offline: '连不上服务器，检查网络后再试。',
   'no-frames': '这条视频没截到图。',
   'local-ai':
