@@ -68,7 +68,8 @@ export function createStills(deps: {
     line
       .inSlot(dir, () => drawStills(effect, key))
       .catch(error => {
-        if (!closed) report('Drawing the stills of an effect', error)
+        // An effect may be thrown away while it is drawn.
+        if (!closed && existsSync(dir)) report('Drawing the stills of an effect', error)
       })
   }
 
