@@ -32,6 +32,9 @@ test('the server hears of every member’s effects, once for each change', async
   expect(await listed(one)).toEqual([put('mei', one)])
 
   sendList([two])
+  expect(await listed(one)).toEqual([]) // taken back in time
+
+  sendList([two])
   member = 'ada' // signed in before the list went out
   await vi.advanceTimersByTimeAsync(1600)
   expect(sent).toEqual([])

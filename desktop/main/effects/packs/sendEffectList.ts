@@ -28,8 +28,8 @@ export function createEffectListSending({
       const who = member()
       if (!who) return
       const text = `${who} ${JSON.stringify(effects)}`
+      clearTimeout(timer) // what waits there is not true any more
       if (text === accepted) return
-      clearTimeout(timer)
       timer = setTimeout(() => {
         // Sent again with the next listing.
         const tell = (error: unknown) => report('Sending the list of effects', error)
