@@ -25,6 +25,8 @@ type Build = {
 }
 
 const QUIET_MS = 300
+/** The steps in which some disks and sync programs count the times of files. */
+const TIME_STEP_MS = 2000
 
 export type Builds = ReturnType<typeof createBuilds>
 
@@ -168,9 +170,12 @@ export function createBuilds(deps: {
 
 /** Since the build that read the file with its time of then, if that is known. */
 function isChanged(modifiedMs: number, wasMs: unknown, builtMs: number): boolean {
-  if (isNumber(wasMs) && wasMs !== Math.round(modifiedMs)) return true
+  if (!isNumber(wasMs)) return modifiedMs > builtMs
+  // Put back from a backup. Only backwards: two computers that share the folder must not build in turns for ever.
+  if (wasMs - modifiedMs > TIME_STEP_MS) return true
   // Files from a computer whose clock was ahead are not newer for ever.
-  return modifiedMs > builtMs && !(isNumber(wasMs) && modifiedMs > Date.now())
+  const isAhead = modifiedMs > Date.now() && Math.round(modifiedMs) === wasMs
+  return modifiedMs > builtMs && !isAhead
 }
 
 const hasPlayer = (folder: string) => existsSync(join(folder, 'live', 'live.js'))
