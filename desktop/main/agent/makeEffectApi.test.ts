@@ -159,6 +159,11 @@ test('what a crash left to the agent is stopped and cleared away, or handed over
   expect(next.trashed).toEqual([join(root, 'Effects/Title')])
 
   await crashed()
+  const seen = openMaker([ok({ status: 'failed', phase: 'check', effect })])
+  await seen.endLeftMakes()
+  expect(seen.trashed).toEqual([])
+
+  await crashed()
   const last = openMaker([ok({ status: 'done', phase: 'serve', effect: { ...effect, class: 'title' } })])
   await Promise.all([last.endLeftMakes(), last.endLeftMakes()])
   expect(last.calls).toHaveLength(1)

@@ -152,7 +152,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
         if (json.status === 'running') await stopRun(run)
         const dir = doneFolder(json)
         if (dir) deliver(run, effectOf(json), dir)
-        else await cleanUp(json, false)
+        else await cleanUp(json, json.phase !== 'look' && json.phase !== 'write')
         runs.remove(run)
         runs.left.shift()
       }
