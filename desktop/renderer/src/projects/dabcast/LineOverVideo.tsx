@@ -1,12 +1,12 @@
 // The line that is being spoken, over the video as it will be in the film.
-import { useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import type { PackCues } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'
-import { Caption } from '../result/Caption'
+import { Caption, poseCaption } from '../result/Caption'
 import type { DrawnLines } from './drawnLines'
 
 type Props = {
@@ -72,8 +72,15 @@ function Effects({ clock, line, coming, drawn, packs }: Props) {
 }
 
 /** What is to be seen of a line without an effect, or before its effect is here. */
-function Plain({ line, drawn, packs, failures, css }: Props & { line: ResultLine }) {
+function Plain({ clock, line, drawn, packs, failures, css }: Props & { line: ResultLine }) {
   const t = useStrings()
+  const caption = useRef<HTMLSpanElement>(null)
+  const look = drawn.lookOf(drawn.styleOf(line.id))
+  useLayoutEffect(() => {
+    // The film lets every line pop in that stands on no box.
+    const kind = look.box ? 'regular' : 'flower'
+    return clock.onTime(seconds => poseCaption(caption.current, { kind }, line, seconds))
+  }, [clock, line, look.box])
   const effect = drawn.effectFor(line, packs)
   if (effect?.cue) return null
   if (effect)
@@ -85,10 +92,10 @@ function Plain({ line, drawn, packs, failures, css }: Props & { line: ResultLine
         {failures.has(effect.pack) ? t.effectMissing : t.effectLoading}
       </span>
     )
-  const look = drawn.lookOf(drawn.styleOf(line.id))
   return (
     <div className="pointer-events-none absolute inset-0 [container-type:size]">
       <Caption
+        ref={caption}
         uiId="add-preview"
         look={{ ...look, size: look.size / lineHeight(css) }}
         text={line.text}

@@ -1,5 +1,5 @@
 import type { CSSProperties, Ref } from 'react'
-import type { Look } from '../../../../bridge/videoResult'
+import type { Look, ResultLine } from '../../../../bridge/videoResult'
 import { clamp01 } from '../../art/mosaic'
 
 const FALLBACK = '#000000'
@@ -14,6 +14,19 @@ export function captionPose({ kind }: Pick<Look, 'kind'>, since: number, left: n
     opacity: Math.min(clamp01(since / POP_FADE), clamp01(left / POP_FADE)),
     scale: POP_FROM + (1 - POP_FROM) * clamp01(since / POP_GROW),
   }
+}
+
+/** Brings a drawn caption to how it stands at a moment of the video. */
+export function poseCaption(
+  caption: HTMLElement | null,
+  look: Pick<Look, 'kind'>,
+  { start, end }: Pick<ResultLine, 'start' | 'end'>,
+  seconds: number,
+) {
+  if (!caption) return
+  const { opacity, scale } = captionPose(look, seconds - start, end - seconds)
+  caption.style.opacity = String(opacity)
+  caption.style.transform = `scale(${scale})`
 }
 
 const USUAL_FONTS = '"Helvetica Neue", "Hiragino Sans GB", sans-serif'

@@ -6,7 +6,7 @@ import type { ResultLine } from '../../../../bridge/videoResult'
 import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'
-import { Caption, captionPose } from './Caption'
+import { Caption, poseCaption } from './Caption'
 import { type LineDrawing, lineAt, type OwnDrawing, ownAfter, ownAt, type PackDrawing } from './drawings'
 import { type MadeVideo, madeAt } from './extraction'
 import type { ResultModel } from './resultModel'
@@ -46,10 +46,7 @@ export function EffectLayer(props: {
   const pose = (seconds: number) => {
     const { line } = showing.current
     const look = line && model.byLine.get(line.id)?.look
-    if (!look || !caption.current) return
-    const { opacity, scale } = captionPose(look, seconds - line.start, line.end - seconds)
-    caption.current.style.opacity = String(opacity)
-    caption.current.style.transform = `scale(${scale})`
+    if (look) poseCaption(caption.current, look, line, seconds)
   }
 
   const soloKey = solo?.key ?? null
