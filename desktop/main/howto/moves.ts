@@ -1,11 +1,12 @@
 // Gives an effect of the tutorial a motion, as an agent would, and puts it back.
 
-import { copyFileSync, cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type EffectTemplate, linkedEffect } from '../../../shared/effectFormat'
 import { HOWTO_MOVES, type HowtoMove } from '../../../shared/howto'
 import { MOVING_EFFECT } from '../../../shared/layersSource'
 import { readRecord } from '../../../shared/node/readEffectFile'
+import { unfinished } from '../../../shared/node/wholeFile'
 import type { NamesLanguage } from '../../bridge/account'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { report } from '../base/report'
@@ -97,8 +98,10 @@ export function createMoves({ workDir, effects, styles }: Deps) {
         const cut = cuts[element.id]
         return cut ? [{ element, cut, name: element.id === moving ? 'moving' : `layer${index}` }] : []
       })
-    mkdirSync(before, { recursive: true })
-    copyParts(dir, before)
+    const copy = unfinished(before) // half of one must not replace the effect
+    mkdirSync(copy, { recursive: true })
+    copyParts(dir, copy)
+    renameSync(copy, before)
 
     mkdirSync(join(dir, 'public'), { recursive: true })
     for (const { element, name } of layers) {
