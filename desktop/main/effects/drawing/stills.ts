@@ -52,6 +52,8 @@ export function createStills(deps: {
   const { openStage, readTexts, busy, restMs = 2000 } = deps
   /** The last key that each folder's stills were drawn for, or tried. */
   const tried = new Map<string, string>()
+  /** Folders whose stills were drawn since the start. */
+  const drawn = new Set<string>()
   const line = soughtSlots(STILLS_AT_ONCE)
   let closed = false
 
@@ -62,9 +64,12 @@ export function createStills(deps: {
   function scheduleStills(effect: Effect, look: FolderLook = lookAt(effect.dir)) {
     const { dir } = effect
     const key = keyOf(look)
-    if (tried.get(dir) === key || isDrawn(effect, look)) return
+    const isLost = drawn.has(dir) && !existsSync(join(dir, STILLS))
+    // Files of another key are those of another computer that shares the folder: the two must not draw in turns.
+    if ((tried.get(dir) === key && !isLost) || isDrawn(effect, look)) return
     if (!existsSync(join(dir, 'live', 'index.html'))) return
     tried.set(dir, key)
+    drawn.delete(dir)
     line
       .inSlot(dir, () => drawStills(effect, key))
       .catch(error => {
@@ -126,7 +131,7 @@ export function createStills(deps: {
     }
     makeInside(dir, 'preview')
     writeJson(join(dir, STILLS), { key, files, boxes })
-    forget() // the file tells it from now on, for as long as it is there
+    drawn.add(dir)
     deps.onDrawn(effect)
   }
 
