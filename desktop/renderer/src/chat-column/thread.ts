@@ -48,7 +48,11 @@ export function createThread(
   })
   let follower: Follower | null = null
   let isOpen = false
-  let isRead = false
+  let reads = 0
+  /** The newest read that has come back. */
+  let newestRead = 0
+  /** Something was done in the conversation, and no read has told yet what came of it. */
+  let isNews = false
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Put back, or tried: a failure is tried again when the conversation is opened again, not at every read. */
   const restored = new Set<number>()
@@ -88,13 +92,17 @@ export function createThread(
     if (session !== null) query.set('session', String(session))
     if (follower && follower.after > 0) query.set('after', String(follower.after))
     const asked = query.size > 0 ? `${scope.path}?${query}` : scope.path
+    const order = ++reads
     let answer: ThreadRead
     try {
       answer = await api<ThreadRead>('GET', asked)
     } catch {
       return // what is on show stays; the page tells when the server is out of reach
     }
-    if (!isOpen) return
+    if (!isOpen || order < newestRead) return
+    const isFirst = newestRead === 0
+    newestRead = order
+    isNews = false
     const before = new Map(store.get().messages.map(message => [message.id, message]))
     const messages = (answer.messages ?? []).map(message => withOld(message, before.get(message.id)))
     seen.set(key, messages)
@@ -106,30 +114,33 @@ export function createThread(
     })
     follow(messages)
     // Only once, and not under the hands of a turn that works on the same files.
-    if (!isRead && !messages.some(isRunning))
+    if (isFirst && !messages.some(isRunning))
       for (const { id, agent } of messages) if (agent?.restore && agent.turn) void restore(id, agent.turn)
-    isRead = true
   }
 
   const isWaiting = () => store.get().messages.some(isRunning)
   function poll() {
     clearTimeout(timer)
-    if (!isOpen || !isWaiting()) return
+    if (!isOpen || !(isWaiting() || isNews)) return
     timer = setTimeout(() => void read(), follower ? LIVE_POLL_MS : POLL_MS)
   }
   const read = () => load().finally(poll)
+  function readNews() {
+    isNews = true
+    return read()
+  }
 
   return {
     key,
     use: store.use,
     get: store.get,
-    read,
+    readNews,
     restore,
     /** Answers the way to stop. */
     open() {
       isOpen = true
       void read()
-      const stops = [onSaid(scope.key, () => void read()), onBack(() => void read())]
+      const stops = [onSaid(scope.key, () => void readNews()), onBack(() => void read())]
       return () => {
         isOpen = false
         clearTimeout(timer)

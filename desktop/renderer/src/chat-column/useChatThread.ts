@@ -110,7 +110,7 @@ export function useChatThread(scope: ChatScope | null) {
         }),
       )
       emptyBox(box, { draft, chips, images })
-      await thread!.read()
+      await thread!.readNews()
     } catch (error) {
       tell({ kind: 'refused', error })
     } finally {
@@ -120,19 +120,19 @@ export function useChatThread(scope: ChatScope | null) {
 
   async function act(action: string) {
     await api('POST', `${scope!.path}/${action}`).catch(() => {}) // the next read shows what came of it
-    await thread!.read()
+    await thread!.readNews()
     reloadProjects()
   }
 
   async function takeBack({ id }: ChatMessage) {
     try {
       const { restore } = await api<{ restore?: { turn: string } }>('POST', `${scope!.path}/${id}/undo`)
-      void thread!.read() // putting files back may take a while, and says so
+      void thread!.readNews() // putting files back may take a while, and says so
       if (restore?.turn) await thread!.restore(id, restore.turn)
     } catch (error) {
       toast.error(failureOf(error, t.undoFailed))
     }
-    await thread!.read()
+    await thread!.readNews()
     reloadProjects()
   }
   // Messages that have not changed are not drawn again for a new function.
