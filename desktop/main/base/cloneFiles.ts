@@ -12,7 +12,8 @@ export const cloneFile = (from: string, to: string) => copyFile(from, to, consta
 
 /** Copies a folder, a file or a link to a path that must not exist yet. Links stay links. */
 export async function cloneDir(from: string, to: string): Promise<void> {
-  if (CLONE_DIR_COMMAND) {
+  // For one file no program need start: with hundreds of them that takes longer than the copies.
+  if (CLONE_DIR_COMMAND && !lstatSync(from).isFile()) {
     const [program, ...args] = CLONE_DIR_COMMAND
     await promisify(execFile)(program, [...args, from, to])
     return
