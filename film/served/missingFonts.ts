@@ -27,7 +27,14 @@ function fileOf({ family, weight, style }: FontFace): string {
 }
 
 const plain = (name: string) => name.replaceAll(/["']/g, '')
-const nameIn = ({ pathname }: URL) => decodeURI(pathname.split('/').at(-1)!)
+function nameIn({ pathname }: URL): string {
+  const name = pathname.split('/').at(-1)!
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name // "100%.ttf", which nobody encoded
+  }
+}
 
 if (new URLSearchParams(location.search).has('export')) {
   addEventListener('message', ({ data }) => {
