@@ -260,7 +260,8 @@ export async function cloneEffect(from: string, to: string) {
 
 /** A copy is there to be changed, also one of a folder that must stay as it is. */
 async function openFolders(dir: string) {
-  await chmod(dir, (await stat(dir)).mode | 0o700)
+  const { mode } = await stat(dir)
+  if ((mode & 0o700) !== 0o700) await chmod(dir, mode | 0o700) // which some shared disks refuse in any case
   for (const entry of await readdir(dir, { withFileTypes: true }))
     if (entry.isDirectory()) await openFolders(join(dir, entry.name))
 }
