@@ -21,15 +21,12 @@ import { behind } from './behind'
 import { distance } from './distances'
 import { boundsOf, edge, largestOf } from './edge'
 import type { Outline, Wear } from './elementFolder'
-import type { WordsPlace } from './inks'
 import { filled, inside } from './outlines'
 import { apart, FAR, NEAR } from './paint'
 import { paintCover } from './paintCover'
 import { enlarged, smallArea, smallPicture } from './smallPicture'
-import { softShadow } from './softShadow'
-import { inverseOf, mapOf, at as placeAt } from './squareMap'
 import { straightSides } from './straightSides'
-import { plainLetters, type WornLetters, wornLetters } from './wornLetters'
+import { shaded, wordsIn } from './wordsIn'
 
 export type CutterElement = {
   id: string
@@ -57,8 +54,6 @@ type Sides = {
   sides: Outline | null
 }
 
-/** Letters have sharp edges. */
-const RIM = 2
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 300
 
@@ -263,6 +258,12 @@ export function createCovers(
     return hidden
   }
 
+  function smallOf(times: number): RgbaImage {
+    const small = smallPictures.get(times) ?? smallPicture(picture, times)
+    smallPictures.set(times, small)
+    return small
+  }
+
   /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
   function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
     const { element, area } = shapes[index]!
@@ -270,8 +271,7 @@ export function createCovers(
     const times = Math.min(4, Math.floor(size / LARGE))
     if (times < 2 || element.outline!.length < 3)
       return edge(picture, area, shape, band, othersIn(index, picture, area))
-    const small = smallPictures.get(times) ?? smallPicture(picture, times)
-    smallPictures.set(times, small)
+    const small = smallOf(times)
     const within = smallArea(area, times)
     const rim = inside(element.outline!, small, within)
     return enlarged(
@@ -331,10 +331,13 @@ export function createCovers(
 
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
-    const place = element.words ? placeOf(index, beside, size) : null
-    const found = place && wornLetters(picture, place)
-    if (found && (found.wear.shadow || found.wear.rims.length > 0))
-      return shaded(wornCover(area, found), size)
+    const { outline = [] } = element
+    const words = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
+    const found = words?.found
+    if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
+      const worn = { wear: found.wear, letters: found.letters() }
+      return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, size)
+    }
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
@@ -364,46 +367,15 @@ export function createCovers(
     const first = coverOver(estimate(null))
     // The commonest colour may be that of the ground on which the letters stand.
     if (found && !(first.paint && apart(...first.paint, ...found.color) <= FAR))
-      return shaded({ area, alpha: edge(picture, area, found.letters, RIM), paint: found.color }, size)
+      return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)
     if (first.paint) {
       const cover = { area, ...coverOver(estimate(first.paint)) }
-      return place ? shaded(cover, size) : cover
+      return words ? shaded(picture, cover, size) : cover
     }
     // Over a rough picture nearly everything is off the colours behind the words.
-    const letters = place && plainLetters(picture, place)
+    const letters = words?.plain()
     const isRough = letters && coveredBy(first.alpha) > 1.6 * coveredBy(letters)
-    return isRough
-      ? shaded({ area, ...first, alpha: edge(picture, area, letters, RIM) }, size)
-      : { area, ...first }
-  }
-
-  /** The same words with their soft shadow, if they have one. */
-  function shaded(cover: ElementCover, size: number): ElementCover {
-    const { area, alpha, worn } = cover
-    if (worn?.wear.shadow) return cover
-    const far = distance(above(alpha, 0.5), area.w, area.h)
-    const found = softShadow(picture, area, far, size)
-    if (!found) return cover
-    const { shade, ...shadow } = found
-    const wear = { rims: worn?.wear.rims ?? [], shadow: { color: '#000000', ...shadow } }
-    return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade } }
-  }
-
-  function placeOf(index: number, beside: Float32Array, size: number): WordsPlace | null {
-    const { element, area } = shapes[index]!
-    if (element.outline?.length !== 4) return null
-    const map = mapOf(element.outline.map(([x, y]) => [x * width, y * picture.height]))
-    const back = map && inverseOf(map)
-    if (!back) return null
-    const depthAt = (at: number) =>
-      placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1]
-    return { area, beside, depthAt, size }
-  }
-
-  function wornCover(area: Area, found: WornLetters): ElementCover {
-    const soft = (shape: Uint8Array) => edge(picture, area, shape, RIM)
-    const worn = { wear: found.wear, letters: soft(found.letters) }
-    return { area, alpha: soft(found.whole), paint: null, worn }
+    return isRough ? shaded(picture, { area, ...first, alpha: letters }, size) : { area, ...first }
   }
 
   /** What lies in front of an element, over an area. */

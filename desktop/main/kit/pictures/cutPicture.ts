@@ -34,13 +34,15 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
 
   const images = await cutTogether(input, Object.fromEntries(missing))
   const found = elements.filter(isCutOut).flatMap(({ id, solid = false, text }, index) => {
-    const cut = images[index]
+    const later = images.slice(index + 1).flatMap(image => image?.worn?.shade ?? [])
+    const cut = images[index] && withoutShades(images[index], later)
     return cut ? [{ id, cut, solid: solid && text === null }] : []
   })
   // Rims that are closed later may grow and become uneven, which is nothing to draw around.
   const outlines = found.map(({ cut, solid }) => frameOf(cut, { alongRim: solid }))
   const cutOuts = found.map(({ cut }) => cut)
-  const lit = withoutShades(picture, cutOuts)
+  const shades = cutOuts.flatMap(({ worn }) => worn?.shade ?? [])
+  const lit = withoutShades({ ...picture, x: 0, y: 0 }, shades)
   const plate = alone ? null : backgroundOf(lit, cutOuts)
   const closed = plate ? closeRims(lit, plate, found) : cutOuts
 

@@ -1,22 +1,22 @@
 // Soft shadows of words: the picture without them, and the words with them.
 
-import type { RgbaImage } from '../../../shell/shell'
-import { areaOf, eachCommon, type SubjectMask } from './areas'
+import { areaOf, type CutImage, eachCommon, meet, type SubjectMask } from './areas'
 import type { ElementCutOut } from './cutter'
 
-/** Lightens the picture where shadows lie on it: what is under them can still be seen. */
-export function withoutShades(picture: RgbaImage, cuts: readonly ElementCutOut[]): RgbaImage {
-  const shades = cuts.flatMap(({ worn }) => worn?.shade ?? [])
-  if (shades.length === 0) return picture
-  const data = picture.data.slice()
-  for (const shade of shades) {
-    eachCommon({ x: 0, y: 0, w: picture.width, h: picture.height }, areaOf(shade), (pixel, at) => {
+/** Lightens a picture where shadows lie on it: what is under them can still be seen. */
+export function withoutShades<Image extends CutImage>(image: Image, shades: readonly SubjectMask[]): Image {
+  const place = areaOf(image)
+  const over = shades.filter(shade => meet(place, areaOf(shade)))
+  if (over.length === 0) return image
+  const data = image.data.slice()
+  for (const shade of over) {
+    eachCommon(place, areaOf(shade), (pixel, at) => {
       const light = 1 - Math.min(0.9, shade.data[at]! / 255)
       for (let channel = 0; channel < 3; channel++)
         data[pixel * 4 + channel] = Math.min(255, Math.round(data[pixel * 4 + channel]! / light))
     })
   }
-  return { ...picture, data }
+  return { ...image, data }
 }
 
 /** The words over their black shadow. */

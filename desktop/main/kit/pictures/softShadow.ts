@@ -13,6 +13,8 @@ const STRETCHES = 8
 /** In squares: how far a shadow is blurred, and how far it lies aside. */
 const BLURS = [1.5, 2.5, 4, 6]
 const OFFSETS = [-4, -2, 0, 2, 4, 6]
+/** Of the words' shorter side. Further off, something else may begin. */
+const REACH = 0.2
 /** In squares: how far the panel reaches beyond its words. */
 const PANELS = [3, 6, 10, 14]
 const LIGHT = [0.3, 0.6, 0.1]
@@ -46,7 +48,7 @@ export function softShadow(
   far: Float32Array,
   size: number,
 ): SoftShadow | null {
-  const squares = squaresOf(picture, area, far, Math.max(1, Math.round(size * SQUARE)))
+  const squares = squaresOf(picture, area, far, REACH * size, Math.max(1, Math.round(size * SQUARE)))
   const { side, w, h } = squares
   let best: (Fit & { blurred: Float32Array }) | null = null
   for (const blur of BLURS) {
@@ -56,8 +58,8 @@ export function softShadow(
       if (fit.miss < (best?.miss ?? Number.POSITIVE_INFINITY)) best = { ...fit, blurred }
     }
     for (const y of OFFSETS) for (const x of OFFSETS) tryAt(x, y)
-    const near: Fit = best!
-    if (near.blur === blur)
+    const near = best as Fit | null
+    if (near?.blur === blur)
       for (const y of [-1, 0, 1]) for (const x of [-1, 0, 1]) tryAt(near.x + x, near.y + y)
   }
   if (!best) return null
@@ -69,13 +71,15 @@ export function softShadow(
   const letters = distance(above(squares.cover, 0.3), w, h)
   const isPanel = PANELS.some(reach => explained(squares, notAbove(letters, reach), 0, 0).miss < 1.03 * miss)
   const isBlack = CHANNELS.every(weights => {
-    const part = explained(squaresOf(picture, area, far, side, weights), blurred, x, y).opacity / opacity
+    const part =
+      explained(squaresOf(picture, area, far, REACH * size, side, weights), blurred, x, y).opacity / opacity
     return part > 0.6 && part < 1.5
   })
   if (isPanel || !isBlack) return null
   const shade = enlarged(blurred, squares, area, x, y)
   // Beside the letters a square is darker than what can be seen of it.
-  const exact = Math.min(1, explained(squaresOf(picture, area, far, 1), shade, 0, 0).opacity)
+  const exact = Math.min(1, explained(squaresOf(picture, area, far, REACH * size, 1), shade, 0, 0).opacity)
+  if (exact < LEAST_OPACITY) return null
   for (let at = 0; at < shade.length; at++) shade[at]! *= exact
   return { x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
 }
@@ -101,6 +105,7 @@ function squaresOf(
   { width, data }: RgbaImage,
   area: Area,
   far: Float32Array,
+  reach: number,
   side: number,
   [r, g, b] = LIGHT,
 ): Squares {
@@ -114,7 +119,7 @@ function squaresOf(
       const square = Math.floor(y / side) * w + Math.floor(x / side)
       counts[square]!++
       if (far[at]! <= 0.5) cover[square]!++
-      if (far[at]! <= 2) continue
+      if (far[at]! <= 2 || far[at]! > reach) continue
       const pixel = ((area.y + y) * width + area.x + x) * 4
       light[square]! += r! * data[pixel]! + g! * data[pixel + 1]! + b! * data[pixel + 2]!
       bare[square]!++
@@ -161,7 +166,7 @@ function explained(
         sgl += g * l
       }
     }
-    if (n < 10) continue
+    if (n < 10 || syy - (sy * sy) / n < 1e-6) continue
     const [vy, vg, vl] = [syy - (sy * sy) / n, sgg - (sg * sg) / n, sll - (sl * sl) / n]
     const [cyg, cyl, cgl] = [syg - (sy * sg) / n, syl - (sy * sl) / n, sgl - (sg * sl) / n]
     const det = vy * vg - cyg * cyg

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { readJson } from '../../base/jsonFiles'
-import { cutFile, lettersFile } from './composePicture'
+import { composePicture, cutFile, lettersFile } from './composePicture'
 import { cutPicture } from './cutPicture'
 import type { ElementCuts } from './elementFolder'
-import { readGrey } from './pictureFiles'
+import { readGrey, readRgba } from './pictureFiles'
 import { readPicture } from './readPicture'
 
 // H, L and E of straight strokes, so that no font is needed.
@@ -15,7 +15,20 @@ const LETTERS =
   'M60 60h16v32h24v-32h16v80h-16v-32h-24v32h-16zM140 60h16v64h34v16h-50zM210 60h50v16h-34v16h26v16h-26v16h34v16h-50z'
 /** Colours and lines that come and go, as in a photo. */
 const GROUND = `<filter id="soft"><feGaussianBlur stdDeviation="4"/></filter><filter id="f"><feTurbulence baseFrequency=".03" numOctaves="4" seed="4"/><feColorMatrix values="1 0 0 0 0 0 1 0 0 0 0 0 1 0 0 0 0 0 0 1"/></filter><rect width="320" height="200" filter="url(#f)"/>`
+const drawing = (shapes: string) =>
+  sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="320" height="200">${shapes}</svg>`))
 const drawn = (look: string) => `<path d="${LETTERS}" stroke-linejoin="round" ${look}/>`
+
+function elementAt(id: string, [left, top, right, bottom]: [number, number, number, number]) {
+  const [x, y, width, height] = [left / 320, top / 200, (right - left) / 320, (bottom - top) / 200]
+  const outline: [number, number][] = [
+    [x, y],
+    [x + width, y],
+    [x + width, y + height],
+    [x, y + height],
+  ]
+  return { id, kind: 'flower' as const, title: id, box: { x, y, width, height }, outline }
+}
 
 test.each([
   {
@@ -69,21 +82,10 @@ test.each([
   const home = mkdtempSync(join(tmpdir(), 'worn-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const file = join(home, 'picture.png')
-  const size = 'width="320" height="200"'
-  await sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${GROUND}${svg}</svg>`)).toFile(
-    file,
-  )
+  await drawing(GROUND + svg).toFile(file)
   const dir = join(home, 'elements')
   await readPicture({ file, dir, longest: 320 })
-  const [left, top, right, bottom] = [50 / 320, 50 / 200, 270 / 320, 150 / 200]
-  const outline: [number, number][] = [
-    [left, top],
-    [right, top],
-    [right, bottom],
-    [left, bottom],
-  ]
-  const box = { x: left, y: top, width: right - left, height: bottom - top }
-  const element = { id: 'E1', kind: 'flower', title: 'HLE', text: 'HLE', box, outline } as const
+  const element = { ...elementAt('E1', [50, 50, 270, 150]), text: 'HLE' }
   await cutPicture({ dir, elements: [element], alone: true })
 
   const cut = (readJson(join(dir, 'cuts.json')) as ElementCuts).cuts.E1!
@@ -91,11 +93,42 @@ test.each([
   const letters = wear
     ? await readGrey(lettersFile(dir, 'E1'), cut.width, cut.height)
     : await sharp(cutFile(dir, 'E1')).extractChannel(3).raw().toBuffer()
-  const shape = sharp(
-    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${drawn('fill="#fff"')}</svg>`),
-  )
   const part = { left: cut.x, top: cut.y, width: cut.width, height: cut.height }
-  const truth = await shape.extract(part).extractChannel(3).raw().toBuffer()
+  const truth = await drawing(drawn('fill="#fff"')).extract(part).extractChannel(3).raw().toBuffer()
   const wrong = letters.filter((value, at) => Math.abs(value - truth[at]!) > 100).length
   expect(wrong).toBeLessThan(0.01 * truth.filter(value => value > 0).length)
+})
+
+test('a soft shadow on a card leaves the card and lies on it again', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'worn-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const file = join(home, 'picture.png')
+  const card = '<rect x="30" y="30" width="260" height="140" fill="#7fb0c8"/>'
+  const shadow = drawn('fill="#000" opacity=".7" transform="translate(0 3)" filter="url(#soft)"')
+  await drawing(GROUND + card + shadow + drawn('fill="#fff"')).toFile(file)
+  const dir = join(home, 'elements')
+  await readPicture({ file, dir, longest: 320 })
+  const elements = [
+    { ...elementAt('E1', [30, 30, 290, 170]), text: null, solid: true },
+    { ...elementAt('E2', [50, 50, 270, 150]), text: 'HLE' },
+  ]
+  await cutPicture({ dir, elements })
+
+  const { cuts } = readJson(join(dir, 'cuts.json')) as ElementCuts
+  expect(cuts.E2!.wear!.shadow).toMatchObject({ color: '#000000' })
+  const beside = await sharp(cutFile(dir, 'E1')).raw().toBuffer({ resolveWithObject: true })
+  const { width, channels } = beside.info
+  // Right under the H, where the shadow was darkest.
+  const at = ((144 - cuts.E1!.y) * width + 68 - cuts.E1!.x) * channels
+  expect(
+    [...beside.data.subarray(at, at + 3)].map(
+      (value, channel) => Math.abs(value - [127, 176, 200][channel]!) < 25,
+    ),
+  ).toEqual([true, true, true])
+  const layers = ['E0', 'E1', 'E2'].map(id => ({ file: cutFile(dir, id), x: cuts[id]!.x, y: cuts[id]!.y }))
+  const target = join(home, 'again.png')
+  await composePicture({ width: 320, height: 200, layers, target })
+  const [again, picture] = [await readRgba(target), await readRgba(file)]
+  const off = again.data.filter((value, at) => Math.abs(value - picture.data[at]!) > 16).length
+  expect(off).toBeLessThan(0.03 * picture.data.length)
 })

@@ -202,8 +202,9 @@ function rimsAround(
   }
   const common = pixels.map(of => commonColor(picture, of))
   const rims: Rim[] = []
-  // The first ring is half letter.
-  for (let start = 2, before = 0; start < most && rims.length < MOST_RIMS; ) {
+  // The first ring is half letter, and often the next.
+  const isSoft = shareOf(3, common[3]!) > shareOf(2, common[2]!) + 0.1
+  for (let start = isSoft ? 3 : 2, before = 0; start < most && rims.length < MOST_RIMS; ) {
     const share = Math.max(shareOf(start, common[start]!), shareOf(start + 1, common[start + 1]!))
     if (share < least) break
     let end = start

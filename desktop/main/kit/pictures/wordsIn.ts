@@ -1,0 +1,80 @@
+import type { RgbaImage } from '../../../shell/shell'
+import type { Area, Rgb } from '../video/colorAreas'
+import { above } from './areas'
+import type { ElementCover } from './covers'
+import { distance } from './distances'
+import { edge } from './edge'
+import type { Outline, Wear } from './elementFolder'
+import type { WordsPlace } from './inks'
+import { inside } from './outlines'
+import { enlarged, smallArea } from './smallPicture'
+import { softShadow } from './softShadow'
+import { inverseOf, mapOf, at as placeAt } from './squareMap'
+import { plainLetters, wornLetters } from './wornLetters'
+
+/** Words this many times as tall are looked at in a smaller picture: that is sooner, and edges are sharp there. */
+const LARGE = 200
+
+export type FoundWords = {
+  wear: Wear
+  color: Rgb
+  /** How much of each pixel the letters cover: alone, and with all they wear. */
+  letters: () => Float32Array
+  whole: () => Float32Array
+}
+
+/** Looks for the words within four corners by their colour. */
+export function wordsIn(
+  picture: RgbaImage,
+  { outline, area, size }: { outline: Outline; area: Area; size: number },
+  smallOf: (times: number) => RgbaImage,
+): { found: FoundWords | null; plain: () => Float32Array | null } | null {
+  const times = Math.max(1, Math.floor(size / LARGE))
+  const seen = times > 1 ? smallOf(times) : picture
+  const place = placeIn(seen, outline, times > 1 ? smallArea(area, times) : area, size / times)
+  if (!place) return null
+  const soften = (mask: Uint8Array) => {
+    const full = times > 1 ? above(enlarged(Float32Array.from(mask), place.area, area, times), 0.5) : mask
+    return edge(picture, area, full, times + 1)
+  }
+  const found = wornLetters(seen, place)
+  return {
+    found: found && {
+      wear: times > 1 ? wider(found.wear, times) : found.wear,
+      color: found.color,
+      letters: () => soften(found.letters),
+      whole: () => soften(found.whole),
+    },
+    plain() {
+      const letters = plainLetters(seen, place)
+      return letters && soften(letters)
+    },
+  }
+}
+
+function placeIn(seen: RgbaImage, outline: Outline, area: Area, size: number): WordsPlace | null {
+  const map = outline.length === 4 && mapOf(outline.map(([x, y]) => [x * seen.width, y * seen.height]))
+  const back = map && inverseOf(map)
+  if (!back) return null
+  return {
+    ...{ area, size },
+    beside: distance(inside(outline, seen, area), area.w, area.h),
+    depthAt: at => placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1],
+  }
+}
+
+const wider = ({ rims, shadow }: Wear, times: number): Wear => ({
+  rims: rims.map(rim => ({ ...rim, width: rim.width * times })),
+  shadow: shadow && { ...shadow, x: shadow.x * times, y: shadow.y * times },
+})
+
+/** The same words with their soft shadow, if they have one. */
+export function shaded(picture: RgbaImage, cover: ElementCover, size: number): ElementCover {
+  const { area, alpha, worn } = cover
+  if (worn?.wear.shadow) return cover
+  const found = softShadow(picture, area, distance(above(alpha, 0.5), area.w, area.h), size)
+  if (!found) return cover
+  const { shade, ...shadow } = found
+  const wear = { rims: worn?.wear.rims ?? [], shadow: { color: '#000000', ...shadow } }
+  return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade } }
+}
