@@ -161,9 +161,9 @@ function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
 function worn(path: string) {
   const rims = RIMS.map(name => part(name))
   const width = (count: number) => rims.slice(0, count).reduce((sum, rim) => sum + 2 * rim('width'), 0)
-  const layer = (color: string, count: number, more: object = {}) => (
+  const layer = (name: string, color: string, count: number, more?: object) => (
     <path
-      key={color + count}
+      key={name}
       d={path}
       fill={color}
       stroke={color}
@@ -175,13 +175,12 @@ function worn(path: string) {
   const shadow = 'shadow' in template.parts && part('shadow')
   return [
     shadow &&
-      layer(shadow('color'), rims.length, {
-        key: 'shadow',
+      layer('shadow', shadow('color'), rims.length, {
         transform: 'translate(' + shadow('x') + ' ' + shadow('y') + ')',
         opacity: shadow('opacity'),
         style: shadow('blur') > 0 ? { filter: 'blur(' + shadow('blur') + 'px)' } : undefined,
       }),
-    ...rims.map((rim, index) => layer(rim('color'), index + 1)).reverse(),
+    ...rims.map((rim, index) => layer(RIMS[index], rim('color'), index + 1)).reverse(),
   ]
 }
 
