@@ -12,6 +12,10 @@ const drawnGap = 26
 const evenGap = 24
 /** Plates let the video shine through. */
 const sameGap = 60
+const edgeGap = 16
+const edgeRoom = 3
+/** Of the drawing's edges, in pictures that are smaller than the video. */
+const leastEdges = 0.4
 
 /**
  * For each time of a rendering beside the video the part of the drawing that the video has as well, from 0 to 1. Null
@@ -39,17 +43,25 @@ const areaIn = (raw: unknown): Area | null =>
 
 function shareIn({ rgb, widthPx, heightPx }: Raster, top: number, box: Area, scale: number): number | null {
   const side = Math.round(widthPx / 3)
-  const [left, right] = [Math.max(0, Math.floor(box.x * scale)), Math.min(side, (box.x + box.w) * scale)]
+  const left = Math.max(0, Math.floor(box.x * scale) - edgeRoom)
+  const right = Math.min(side, (box.x + box.w) * scale + edgeRoom)
   const first = Math.floor(top + box.y * scale)
   const last = Math.min(heightPx, Math.ceil(top + (box.y + box.h) * scale))
   const gap = (one: number, other: number) =>
     Math.max(...[0, 1, 2].map(channel => Math.abs(rgb[one + channel]! - rgb[other + channel]!)))
+  const isDrawnAt = (effect: number) =>
+    [0, 1, 2].some(channel => Math.abs(rgb[effect + channel]! - grey) > drawnGap)
   let [drawn, same] = [0, 0]
+  let [edges, seenEdges] = [0, 0]
   for (let y = first; y < last - 1; y++) {
     for (let x = left; x < right - 1; x++) {
       const original = (y * widthPx + x) * 3
       const effect = original + side * 6
-      const isDrawn = [0, 1, 2].some(channel => Math.abs(rgb[effect + channel]! - grey) > drawnGap)
+      const isDrawn = isDrawnAt(effect)
+      if (x + 2 < right && isDrawn !== isDrawnAt(effect + 6)) {
+        edges++
+        if (gap(original, original + 6) > edgeGap) seenEdges++
+      }
       // At an edge the two are mixed with different grounds.
       if (!isDrawn || gap(effect, effect + 3) > evenGap || gap(effect, effect + widthPx * 3) > evenGap)
         continue
@@ -57,5 +69,7 @@ function shareIn({ rgb, widthPx, heightPx }: Raster, top: number, box: Area, sca
       if (gap(original, effect) < sameGap) same++
     }
   }
-  return drawn > 12 ? same / drawn : null
+  if (drawn <= 12) return null
+  // Letters in the colour of what lies behind them are like the video anywhere.
+  return (same / drawn) * (edges > 0 ? Math.min(1, seenEdges / edges / leastEdges) : 1)
 }

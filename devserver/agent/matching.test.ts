@@ -76,5 +76,7 @@ test('a drawing counts as far as the video has it too', async () => {
   }
   expect(await shareOf(badge(0, '#347'))).toBeGreaterThan(0.97)
   expect(await shareOf(badge(0, '#347', '#2030c0'))).toBe(0)
-  expect(await shareOf(badge(40, '#347'))).toBeCloseTo(0.5, 1)
+  expect(await shareOf(badge(40, '#347'))).toBeLessThan(0.5)
+  // It lies on something in its own colour, and cannot be seen.
+  expect(await shareOf(badge(0, '#ffe14d'))).toBe(0)
 })

@@ -29,6 +29,7 @@ export type LetterSight = Omit<SeenLetters, 'name' | 'summary' | 'kind' | 'canva
 export type StudiedFont = { family: string; file: string }
 
 const mostFitted = 12
+const mostShared = 0.1
 
 export async function seeLetters(
   hand: Hand,
@@ -181,9 +182,19 @@ export async function seeLetters(
     enter: motion?.enter ?? noMove,
     leave: motion?.leave ?? noMove,
     idle: motion?.idle ?? null,
-    cues: cues.sort((a, b) => a.start - b.start),
+    cues: inTurn(cues),
     settled,
   }
+}
+
+/** Measured to a frame or two, one text may seem to come before the last one has gone. */
+function inTurn(cues: SeenCue[]): SeenCue[] {
+  cues.sort((a, b) => a.start - b.start)
+  for (const [index, cue] of cues.entries()) {
+    const before = cues[index - 1]
+    if (before && cue.start < before.end && before.end - cue.start < mostShared) cue.start = before.end
+  }
+  return cues
 }
 
 /** Late enough for everything to be there, early enough for nothing to be leaving. */

@@ -97,6 +97,20 @@ test('a fade is told from a cut, and swaying from standing still', async () => {
   expect(fitIdle(calm.moments(), calm.fitting.sizePx, 0)).toBeNull()
 })
 
+test('what has faded away is not taken for something else that passes', async () => {
+  const [empty, settled] = await Promise.all([picture(), picture(badge(rest))])
+  const thing = thingAt(settled, empty, changedPixels(settled, empty))!
+  const seen = await Promise.all(
+    range(0, 24).map(async frame => {
+      const passing = `<rect x="${230 - frame * 5}" y="20" width="60" height="30" fill="#ffe14d"/>`
+      const opacity = Math.min(1, Math.max(0, (12 - frame) / 8))
+      return { seconds: frame / fps, picture: await picture(badge(rest, opacity) + passing) }
+    }),
+  )
+  const gone = follow(thing, seen, empty).filter(({ seconds }) => seconds > 12 / fps)
+  expect(gone.every(({ sure }) => sure === 0)).toBe(true)
+})
+
 test('letters tell their colour, outline and plate', async () => {
   const [x, y] = [60, 100]
   const letters = (more: string) =>

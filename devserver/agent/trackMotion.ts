@@ -12,6 +12,12 @@ export const atRest: Pose = { scale: 1, x: 0, y: 0, turn: 0 }
 
 const mostPoints = 900
 const leastSure = 0.45
+const clearlySure = 0.75
+/**
+ * In the thing's size. Over a film, something else often looks like what is faint or has just gone, but nothing goes as
+ * far from one frame to the next.
+ */
+const longestJump = 0.2
 
 export type Thing = {
   /** Places in the settled frame, with what is there and what was there without it. */
@@ -191,6 +197,7 @@ export function follow(
   const moments: Moment[] = []
   let pose = atRest
   let speed: Pose = { scale: 0, x: 0, y: 0, turn: 0 }
+  let opacity = 1
   let misses = 0
   for (const { seconds, picture } of frames) {
     const ahead: Pose = {
@@ -219,7 +226,11 @@ export function follow(
     const sure =
       found.inside > 0.15 && found.inside < 0.97 ? found.sure / insideTrust(found.inside) : found.sure
     // The fainter it is, the more the picture behind it counts.
-    const isGone = sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
+    const jump =
+      Math.hypot(found.pose.x - ahead.x, found.pose.y - ahead.y) / thing.size +
+      Math.abs(found.pose.scale - ahead.scale) / 2
+    const isElsewhere = jump > longestJump && (sure < clearlySure || opacity < 0.5)
+    const isGone = isElsewhere || sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
     moments.push({
       ...(isGone ? pose : found.pose),
       seconds,
@@ -229,6 +240,7 @@ export function follow(
     misses = isGone ? misses + 1 : 0
     if (misses >= 3) break
     if (isGone) continue
+    opacity = found.opacity
     speed = {
       scale: found.pose.scale - pose.scale,
       x: found.pose.x - pose.x,

@@ -47,7 +47,7 @@ export async function findSegments(
   }
   const paths = stills.map(({ path }) => path)
   const stepSeconds = stills[1] ? stills[1].seconds - stills[0]!.seconds : 0
-  const writing = joinSame(await followWriting(paths, { stepSeconds, care, signal }))
+  const writing = joinRows(joinSame(await followWriting(paths, { stepSeconds, care, signal })))
   const shapes = findShapes(small, writing.map(withPlate))
   return describe(stylesOf(writing, { stillCount: stills.length, stepSeconds }), shapes, {
     stills,
@@ -81,6 +81,31 @@ function joinSame(found: Occurrence[]): Occurrence[] {
     }
   }
   return joinedUp
+}
+
+/** A box around the spoken word parts its line for the reader. */
+function joinRows(found: Occurrence[]): Occurrence[] {
+  const rows: Occurrence[] = []
+  for (const one of found.toSorted((a, b) => a.box.x - b.box.x)) {
+    const row = rows.find(({ first, last, box, ink }) => {
+      const shared = Math.min(last, one.last) - Math.max(first, one.first) + 1
+      const isTogether = shared > 0.7 * (Math.max(last, one.last) - Math.min(first, one.first) + 1)
+      const height = Math.min(box.height, one.box.height)
+      const isBeside =
+        Math.abs(box.y + box.height / 2 - one.box.y - one.box.height / 2) < 0.25 * height &&
+        Math.max(box.height, one.box.height) < 1.5 * height
+      const gap = one.box.x - box.x - box.width
+      return isTogether && isBeside && Math.abs(gap) < 0.8 * height && colourName(ink) === colourName(one.ink)
+    })
+    if (!row) rows.push({ ...one })
+    else {
+      row.text = `${row.text} ${one.text}`
+      row.first = Math.min(row.first, one.first)
+      row.last = Math.max(row.last, one.last)
+      row.box = joined(row.box, one.box)
+    }
+  }
+  return rows.sort((a, b) => a.first - b.first)
 }
 
 type Scan = { stillCount: number; stepSeconds: number }

@@ -25,16 +25,29 @@ export function glyphs(frame: RgbFrame, info: Size, line: Area): GlyphShape[] {
   if (!colors) return []
   const { back, inks } = colors
   const [main] = inks as [Rgb]
-  return [
-    { ink: main, coverage: wayTo(frame, back, main) },
-    ...inks.map(ink => ({
-      ink,
-      coverage: likenessTo(frame, ink, [back, ...inks.filter(other => other !== ink)]),
-    })),
-  ].flatMap(({ ink, coverage }) => {
+  const likeness = inks.map(ink => likenessTo(frame, ink, [back, ...inks.filter(other => other !== ink)]))
+  const shapes = [wayTo(frame, back, main), ...likeness].flatMap((coverage, index) => {
     const shape = shapeIn(info.width, box, coverage)
-    return shape ? [{ ...shape, color: rgbHex(ink) }] : []
+    return shape ? [{ ...shape, color: rgbHex(inks[Math.max(0, index - 1)]!) }] : []
   })
+  // What fades from one colour to another is no ink, but its outline is.
+  const filled = shapeIn(info.width, box, at => 1 - likeness[0]!(at))
+  return filled ? [...shapes, { ...filled, color: rgbHex(middleColor(frame, info.width, filled)) }] : shapes
+}
+
+/** The mean of the fully covered pixels. */
+function middleColor(frame: RgbFrame, width: number, { x, y, w, h, mask }: Omit<GlyphShape, 'color'>): Rgb {
+  const cover = Buffer.from(mask, 'base64')
+  const sum = [0, 0, 0, 0]
+  for (let row = 0; row < h; row++) {
+    for (let column = 0; column < w; column++) {
+      if (cover[(row + ROOM) * (w + 2 * ROOM) + column + ROOM]! < 250) continue
+      const at = ((y + row) * width + x + column) * 3
+      for (const channel of [0, 1, 2]) sum[channel]! += frame[at + channel]!
+      sum[3]!++
+    }
+  }
+  return sum.slice(0, 3).map(value => Math.round(value / Math.max(1, sum[3]!))) as unknown as Rgb
 }
 
 /** How much of the pixel that begins at that byte the letters cover, 0 to 1. */
