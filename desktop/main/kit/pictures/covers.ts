@@ -76,7 +76,6 @@ export function createCovers(
     return { element, rect, area, isSolid: element.solid && !element.words }
   })
   const covers = new Map(known.entries())
-  const smallPictures = new Map<number, RgbaImage>()
   const subjects = new Map<number, SubjectMask | null>()
   const straight = new Map<number, Sides>()
   const { width, data } = picture
@@ -258,12 +257,6 @@ export function createCovers(
     return hidden
   }
 
-  function smallOf(times: number): RgbaImage {
-    const small = smallPictures.get(times) ?? smallPicture(picture, times)
-    smallPictures.set(times, small)
-    return small
-  }
-
   /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
   function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
     const { element, area } = shapes[index]!
@@ -271,8 +264,8 @@ export function createCovers(
     const times = Math.min(4, Math.floor(size / LARGE))
     if (times < 2 || element.outline!.length < 3)
       return edge(picture, area, shape, band, othersIn(index, picture, area))
-    const small = smallOf(times)
     const within = smallArea(area, times)
+    const small = smallPicture(picture, times, within)
     const rim = inside(element.outline!, small, within)
     return enlarged(
       edge(small, within, rim, band / times, othersIn(index, small, within)),
@@ -332,6 +325,7 @@ export function createCovers(
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
     const { outline = [] } = element
+    const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
     const words = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
     const found = words?.found
     if (found && (found.wear.shadow || found.wear.rims.length > 0)) {

@@ -29,34 +29,36 @@ export function stepsFrom(on: Uint8Array, w: number, h: number): Uint8Array {
 /** From each pixel to the nearest one that is on, in pixels. Without any it is a million. */
 export function distance(on: Uint8Array, w: number, h: number): Float32Array {
   const map = new Float32Array(w * h)
-  for (let at = 0; at < map.length; at++) if (!on[at]) map[at] = NOWHERE
   for (let y = 0; y < h; y++) {
-    if (y > 0) lower(map, y * w, w, -w)
-    for (let at = y * w + 1; at < y * w + w; at++) {
-      const least = map[at - 1]! + 1
-      if (least < map[at]!) map[at] = least
+    let beside = NOWHERE
+    let across = NOWHERE
+    let above = y > 0 ? map[(y - 1) * w]! : NOWHERE
+    for (let x = 0, at = y * w; x < w; x++, at++) {
+      const next = y > 0 && x < w - 1 ? map[at - w + 1]! : NOWHERE
+      beside = on[at] ? 0 : leastOf(NOWHERE, beside, above, across, next)
+      map[at] = beside
+      across = above
+      above = next
     }
   }
   for (let y = h - 1; y >= 0; y--) {
-    if (y < h - 1) lower(map, y * w, w, w)
-    for (let at = y * w + w - 2; at >= y * w; at--) {
-      const least = map[at + 1]! + 1
-      if (least < map[at]!) map[at] = least
+    let beside = NOWHERE
+    let across = NOWHERE
+    let below = y < h - 1 ? map[(y + 2) * w - 1]! : NOWHERE
+    for (let x = w - 1, at = (y + 1) * w - 1; x >= 0; x--, at--) {
+      const next = y < h - 1 && x > 0 ? map[at + w - 1]! : NOWHERE
+      const own = map[at]!
+      beside = own === 0 ? 0 : leastOf(own, beside, below, across, next)
+      map[at] = beside
+      across = below
+      below = next
     }
   }
   return map
 }
 
-/** Lowers a row to what leads over the one above or below it. */
-function lower(map: Float32Array, start: number, w: number, other: number) {
-  let left = NOWHERE
-  let middle = map[start + other]!
-  for (let x = 0, at = start; x < w; x++, at++) {
-    const right = x < w - 1 ? map[at + other + 1]! : NOWHERE
-    const across = Math.min(left, right) + Math.SQRT2
-    const least = Math.min(middle + 1, across)
-    if (least < map[at]!) map[at] = least
-    left = middle
-    middle = right
-  }
+/** The way so far, or a shorter one over a neighbour: two lie straight beside a pixel, two across a corner. */
+function leastOf(own: number, beside: number, straight: number, across: number, other: number): number {
+  const least = Math.min(Math.min(beside, straight) + 1, Math.min(across, other) + Math.SQRT2)
+  return least < own ? Math.fround(least) : own
 }

@@ -186,7 +186,8 @@ function rimColor(
 ): Rgb | null {
   const medians = [new ByteMedian(), new ByteMedian(), new ByteMedian()] as const
   const found: number[] = []
-  for (let at = 0; at < out.length; at++) {
+  // A part of them tells as much.
+  for (let at = 0; at < out.length; at += 7) {
     if (others[at] || out[at]! > -2 || out[at]! < -Math.max(3, 0.3 * band)) continue
     const pixel = ((area.y + Math.floor(at / area.w)) * width + area.x + (at % area.w)) * 4
     found.push(pixel)

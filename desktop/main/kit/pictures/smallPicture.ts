@@ -1,13 +1,13 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
 
-/** The picture with so many pixels a side made into one. */
-export function smallPicture({ width, height, data }: RgbaImage, times: number): RgbaImage {
+/** The picture with so many pixels a side made into one. Only that area of it is drawn. */
+export function smallPicture({ width, height, data }: RgbaImage, times: number, area: Area): RgbaImage {
   const small = { width: Math.ceil(width / times), height: Math.ceil(height / times) }
   const out = new Uint8Array(small.width * small.height * 4)
-  for (let y = 0, to = 0; y < small.height; y++) {
+  for (let y = area.y; y < area.y + area.h; y++) {
     const bottom = Math.min(height, (y + 1) * times)
-    for (let x = 0; x < small.width; x++, to += 4) {
+    for (let x = area.x, to = (y * small.width + x) * 4; x < area.x + area.w; x++, to += 4) {
       const right = Math.min(width, (x + 1) * times)
       let r = 0
       let g = 0
