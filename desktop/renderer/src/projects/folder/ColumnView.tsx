@@ -15,6 +15,8 @@ export function ColumnView(
     entries: readonly FolderEntry[]
     /** The folders that stand side by side. */
     columns: readonly string[]
+    /** What an empty column says. */
+    empty: string
     onOpen: (file: FolderEntry) => void
   },
 ) {
@@ -36,9 +38,10 @@ export function ColumnView(
   )
 }
 
-function Column(props: ExplorerView & { entries: readonly FolderEntry[]; path: string; next?: string }) {
-  const { entries, path, next, picked, selected, root, itemProps } = props
-  const t = useStrings().folder
+function Column(
+  props: ExplorerView & { entries: readonly FolderEntry[]; empty: string; path: string; next?: string },
+) {
+  const { entries, empty, path, next, picked, selected, root, itemProps } = props
   const box = useRef<HTMLDivElement>(null)
   const items = folderChildren(entries, path) ?? []
   const shown = selected === null ? -1 : items.findIndex(entry => entry.path === selected)
@@ -51,7 +54,7 @@ function Column(props: ExplorerView & { entries: readonly FolderEntry[]; path: s
       className="w-40 shrink-0 overflow-y-auto border-r @lg/explorer:w-56"
       style={{ paddingBlock: 4 }}
     >
-      {items.length === 0 && <p className="p-3 text-muted-foreground text-xs">{t.empty}</p>}
+      {items.length === 0 && <p className="p-3 text-muted-foreground text-xs">{empty}</p>}
       <div style={{ height: beforePx }} />
       {items.slice(first, end).map(entry => (
         <button

@@ -159,6 +159,7 @@ export function FolderExplorer(props: FolderExplorerProps) {
     if (files.length > 0) onAddFiles(files, explorer.here)
   }
 
+  const empty = filter === 'all' ? t.empty : t.filterEmpty
   return (
     <section
       ref={region}
@@ -184,16 +185,10 @@ export function FolderExplorer(props: FolderExplorerProps) {
       {items.length === 0 && view !== 'column' ? (
         <ContentState
           className="m-3 flex-1"
-          title={
-            query.trim()
-              ? filled(t.noMatches, { query: query.trim() })
-              : filter === 'all'
-                ? t.empty
-                : t.filterEmpty
-          }
+          title={query.trim() ? filled(t.noMatches, { query: query.trim() }) : empty}
         />
       ) : view === 'column' ? (
-        <ColumnView {...shown} entries={tree} columns={columns} onOpen={onOpen} />
+        <ColumnView {...shown} entries={tree} columns={columns} empty={empty} onOpen={onOpen} />
       ) : view === 'list' ? (
         <ListView
           {...shown}
