@@ -50,14 +50,16 @@ export function answerChat({ text, asked, names, project, result }: Asked): Scri
       hand.say(answer.ok ? words.ran(answer.json.exitCode) : words.refused(answer.error))
       return
     }
+    // What is quoted says which effect is meant, and may hold any word.
+    const wish = text.replace(/“[^”]*”|「[^」]*」/g, '')
     // Whether anything is understood is known before any file is read.
-    if (wishedChanges(text, anyTemplate).length === 0) return hand.say(words.can)
+    if (wishedChanges(wish, anyTemplate).length === 0) return hand.say(words.can)
     const folder = focusOf(asked) ?? (await madeEffect(hand, text, result))
     if (!folder) return hand.say(words.noEffect)
     const path = `${folder}/template.json`
     const before = (await hand.tool('read_file', { path })).text
     const template = jsonIn(before)
-    const changes = wishedChanges(text, template)
+    const changes = wishedChanges(wish, template)
     if (changes.length === 0) return hand.say(words.nothing)
     await hand.tool('write_file', {
       path,
@@ -89,7 +91,9 @@ async function madeEffect(hand: Hand, text: string, result: unknown): Promise<st
     const id = linkedEffect(effect)
     return id ? [{ id, title: asString(title) }] : []
   })
-  const named = made.find(({ title }) => text.toLowerCase().includes(title.toLowerCase())) ?? made[0]
+  const [named = made[0]] = made
+    .filter(({ title }) => text.toLowerCase().includes(title.toLowerCase()))
+    .sort((one, other) => other.title.length - one.title.length)
   if (!named) return null
   return findFolder(hand, {
     parent: 'Effects',

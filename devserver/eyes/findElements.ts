@@ -1,8 +1,9 @@
 // Takes a picture apart into what was laid on it: lines of writing, and shapes that stand on a plain ground.
 
 import type { Language } from '../../shared/vocabulary'
-import { type ColourName, colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
+import { colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
 import { unique } from './findSegments'
+import { ideasFor } from './ideas'
 import { knownPicture, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
 import { readLines } from './readText'
@@ -36,7 +37,7 @@ export async function findElements(
   if (known) {
     return known.elements.map(({ id, kind, title, text, solid, box, outline }) => ({
       ...{ id, kind, title: title[names], text, solid, box, outline: pointsOf(outline) },
-      ideas: ideasFor(kind, 'blue', names),
+      ideas: ideasFor(title[names], { hasWords: kind !== 'other', colour: 'blue', names }),
     }))
   }
   const picture = await readRaster(path, readPx)
@@ -56,15 +57,16 @@ export async function findElements(
       const kind = found.text === null ? 'other' : isPlain ? 'regular' : 'flower'
       const shown = found.text?.replaceAll('\n', ' ').slice(0, 40)
       const noun = names === 'zh' ? '图形' : ' shape'
+      const title = unique(titles, shown ?? `${colourWord(colour, names)}${noun}`)
       return {
         id: `E${index + 1}`,
         kind,
-        title: unique(titles, shown ?? `${colourWord(colour, names)}${noun}`),
+        title,
         text: found.text,
         solid: found.text === null,
         box: found.box,
         outline: found.outline,
-        ideas: ideasFor(kind, colour, names),
+        ideas: ideasFor(title, { hasWords: found.text !== null, colour, names }),
       }
     })
 }
@@ -222,15 +224,4 @@ export async function completed(cutOutPath: string): Promise<string[]> {
   )
   if (hull.length < 3 || pixels < size * 0.45) return []
   return [`M${hull.map(([x, y]) => `${x},${y}`).join(' L')}Z`]
-}
-
-function ideasFor(kind: PictureElement['kind'], colour: ColourName, names: Language): string[] {
-  const other: ColourName = colour === 'yellow' ? 'pink' : 'yellow'
-  const word = colourWord(other, names)
-  if (names === 'zh')
-    return kind === 'other'
-      ? ['让它弹出来再晃一下', '让它慢慢飘起来']
-      : ['让字一个一个弹出来', `换成${word}试试`]
-  if (kind === 'other') return ['Let it pop in and wobble once', 'Let it float up slowly']
-  return ['Let the letters pop in one by one', `Try it in ${word.toLowerCase()}`]
 }

@@ -3,8 +3,9 @@
 // staying put and going again, which people and scenery do not do.
 
 import type { Language } from '../../shared/vocabulary'
-import { type ColourName, colourName, colourWord, hexOf, type Rgb } from './colours'
+import { colourName, colourWord, hexOf, type Rgb } from './colours'
 import { followWriting } from './followWriting'
+import { ideasFor } from './ideas'
 import { type Box, joined, overlap, type Raster, readRaster } from './raster'
 import { findShapes, type Shape } from './shapes'
 
@@ -208,7 +209,7 @@ function describe(styles: Style[], shapes: Shape[], about: About): FoundSegment[
       kind: one.kind,
       title,
       spans: spansOf(lines),
-      ideas: ideasFor(one.kind, colour, about.names),
+      ideas: ideasFor(title, { hasWords: one.kind !== 'other', colour, names: about.names }),
       seen: {
         box: one.box,
         color: hexOf(one.ink),
@@ -252,22 +253,4 @@ export function unique(taken: Set<string>, title: string): string {
   for (let number = 2; taken.has(free); number++) free = `${title.slice(0, 56)} ${number}`
   taken.add(free)
   return free
-}
-
-function ideasFor(kind: FoundSegment['kind'], colour: ColourName, names: Language): string[] {
-  const other: ColourName = colour === 'yellow' ? 'pink' : colour === 'white' ? 'yellow' : 'white'
-  const word = colourWord(other, names)
-  const ideas = {
-    en: {
-      regular: ['Light up each word as it is spoken', `Make the key words ${word.toLowerCase()}`],
-      flower: ['Let it bounce in letter by letter', `Try it in ${word.toLowerCase()}`],
-      other: ['Let it pop in and wobble once', 'Make it a little bigger'],
-    },
-    zh: {
-      regular: ['说到哪个词，哪个词就亮起来', `把关键词改成${word}`],
-      flower: ['让它一个字一个字弹出来', `换成${word}试试`],
-      other: ['让它弹出来再晃一下', '把它放大一点'],
-    },
-  }
-  return ideas[names][kind]
 }
