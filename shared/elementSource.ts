@@ -8,7 +8,7 @@ export const elementSpec = (spec: string) =>
   spec.replace(FONT_FACE, () => FONT_FACE.replace(')', ", { weight: '1 1000' })"))
 
 /** src/Effect.tsx of a single element. */
-export const ELEMENT_EFFECT = `// A piece of a picture. As long as its words are those that were found, the piece itself is shown: the part "picture"
+export const ELEMENT_EFFECT = `// A piece of a picture. As long as its words are as they were found, the piece itself is shown: the part "picture"
 // of template.json says where it lies. Other words are typed in the found font and laid the way the found ones lie, in
 // the look of the part "words", with the rims and the shadow of the found ones.
 //
@@ -36,7 +36,14 @@ type Line = {
   descent: number
   cuts?: number[][]
 }
-type Words = { quad: Point[]; spacing: number; align: 'left' | 'center' | 'right' | 'fill'; lines: Line[] }
+type Words = {
+  quad: Point[]
+  spacing: number
+  align: 'left' | 'center' | 'right' | 'fill'
+  lines: Line[]
+  /** The colours that were found. */
+  colors?: string[]
+}
 
 export type Letter = {
   char: string
@@ -100,7 +107,9 @@ const pathOf = (polygons: Point[][], rule = '') =>
 const textsOf = (cue: Cue): string[] =>
   (cue.lines ?? []).map((line: any) => (typeof line === 'string' ? line : (line?.text ?? '')))
 const isTyped = (texts: string[]) =>
-  words !== undefined && texts.join('\\n') !== words.lines.map(line => line.text).join('\\n')
+  words !== undefined && (texts.join('\\n') !== words.lines.map(line => line.text).join('\\n') || isRecolored(words))
+const isRecolored = ({ colors }: Words) =>
+  colors !== undefined && colors.join() !== [part('words')('color'), part('words')('color-bottom')].join()
 
 /** What stands in each found line. Lines beyond them go on in the last one. */
 function linesOf(texts: string[]): string[] {

@@ -40,6 +40,7 @@ async function openElement({
   quad = LEVEL,
   found = ['SALE'],
   source = (text: string) => text,
+  template = (text: string) => text,
   wear = undefined as LetterFit['wear'],
 }) {
   const { home, root, start } = testLibrary()
@@ -69,6 +70,8 @@ async function openElement({
   const { dir, effect } = await buildElement(places, { project: 'p', style: 'S1' }, parts, 'en', () => {})
   const file = join(dir, 'src', 'Effect.tsx')
   writeFileSync(file, source(readFileSync(file, 'utf8')))
+  const look = join(dir, 'template.json')
+  writeFileSync(look, template(readFileSync(look, 'utf8')))
   expect(await library.buildEffect(effect)).toEqual({ ok: true, errors: [] })
 
   pages.serve(effect, dir)
@@ -116,6 +119,12 @@ test('the picture shows until other words are typed, which lie as the found ones
   const column = left + 8
   expect(pixel(typed, column, 104)).toEqual([0, expect.closeTo(10, -1.5), expect.closeTo(245, -1.5), 255])
   expect(pixel(typed, column, 196)).toEqual([0, expect.closeTo(245, -1.5), expect.closeTo(10, -1.5), 255])
+})
+
+test('the found words are typed, too, once they have another colour', async () => {
+  const show = await openElement({ template: text => text.replace('"#0000ff"', '"#00ffff"') })
+  const { top, left } = reach(await show('SALE'))
+  expect(pixel(await show('SALE'), left + 8, top + 20)[0]).toBe(0) // the picture is red
 })
 
 test('typed words wear the rims and the shadow of the found ones', async () => {

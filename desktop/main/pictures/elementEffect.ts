@@ -82,7 +82,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
     }),
     ...partsOf(letters?.wear, words),
   }
-  const template: EffectTemplate & { words?: LetterFit['words'] } = {
+  const template: EffectTemplate & { words?: LetterFit['words'] & { colors: string[] } } = {
     name: basename(folder),
     summary: '',
     canvas: { ...cut.canvas, fps: 30 },
@@ -108,7 +108,9 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
         .filter(([key]) => Object.values(parts).some(({ styles }) => key in styles))
         .map(([key, name]) => [key, { name, ...(isLength(key) && { unit: 'px' }) }]),
     ),
-    ...(letters && { words: letters.words }),
+    ...(letters && {
+      words: { ...letters.words, colors: [letters.color, letters.colorBottom] },
+    }),
   }
   writeJson(join(folder, TEMPLATE), template)
   const lines = letters && { lines: letters.words.lines.map(({ text }) => ({ text })) }
