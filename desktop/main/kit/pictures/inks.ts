@@ -8,8 +8,12 @@ import { apart, FAR, NEAR } from './paint'
 
 const STRETCHES = 6
 const SAMPLES = 60_000
-const BOXES = 4096
+export const BOXES = 4096
 const MOST_INKS = 6
+
+/** Colours are counted in boxes of nearly the same. */
+export const boxOf = (data: Uint8Array, pixel: number) =>
+  ((data[pixel]! >> 4) << 8) | ((data[pixel + 1]! >> 4) << 4) | (data[pixel + 2]! >> 4)
 
 /** Where words stand in an area of the picture. */
 export type WordsPlace = {
@@ -54,7 +58,7 @@ export function inksIn({ width, data }: RgbaImage, place: WordsPlace): Ink[] {
     for (let x = 0; x < area.w; x += step) {
       const at = y * area.w + x
       const pixel = ((area.y + y) * width + area.x + x) * 4
-      const box = ((data[pixel]! >> 4) << 8) | ((data[pixel + 1]! >> 4) << 4) | (data[pixel + 2]! >> 4)
+      const box = boxOf(data, pixel)
       if (beside[at] === 0) {
         const stretch = stretches[Math.round(stretchAt(place, at))]!
         stretch.total++

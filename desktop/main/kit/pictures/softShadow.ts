@@ -3,8 +3,9 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { above, clamp, notAbove, where } from './areas'
+import { above, notAbove, where } from './areas'
 import { distance } from './distances'
+import { enlarged } from './smallPicture'
 
 /** In small squares, each this part of the words' shorter side, single details of the picture do not count. */
 const SQUARE = 1 / 60
@@ -76,29 +77,12 @@ export function softShadow(
     return part > 0.6 && part < 1.5
   })
   if (isPanel || !isBlack) return null
-  const shade = enlarged(blurred, squares, area, x, y)
+  const shade = enlarged(blurred, { x: 0, y: 0, w, h }, { ...area, x: -x * side, y: -y * side }, side)
   // Beside the letters a square is darker than what can be seen of it.
   const exact = Math.min(1, explained(squaresOf(picture, area, far, REACH * size, 1), shade, 0, 0).opacity)
   if (exact < LEAST_OPACITY) return null
   for (let at = 0; at < shade.length; at++) shade[at]! *= exact
   return { x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
-}
-
-/** The map of the squares at each pixel, moved by so many squares. */
-function enlarged(map: Float32Array, { side, w, h }: Squares, area: Area, aside: number, below: number) {
-  const large = new Float32Array(area.w * area.h)
-  for (let row = 0, at = 0; row < area.h; row++) {
-    const y = clamp((row + 0.5) / side - 0.5 - below, 0, h - 1.001)
-    for (let column = 0; column < area.w; column++, at++) {
-      const x = clamp((column + 0.5) / side - 0.5 - aside, 0, w - 1.001)
-      const first = Math.floor(y) * w + Math.floor(x)
-      const [right, down] = [x % 1, y % 1]
-      const upper = map[first]! * (1 - right) + map[first + 1]! * right
-      const lower = map[first + w]! * (1 - right) + map[first + w + 1]! * right
-      large[at] = upper * (1 - down) + lower * down
-    }
-  }
-  return large
 }
 
 function squaresOf(

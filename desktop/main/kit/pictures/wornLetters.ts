@@ -7,7 +7,7 @@ import { notAbove, where } from './areas'
 import { pieces } from './components'
 import { distance } from './distances'
 import type { Wear } from './elementFolder'
-import { type Ink, inkAt, inksIn, type WordsPlace } from './inks'
+import { BOXES, boxOf, type Ink, inkAt, inksIn, type WordsPlace } from './inks'
 import { apart, FAR, NEAR } from './paint'
 
 /** Of the shorter side of the words: thicker than that is a panel behind them. */
@@ -224,19 +224,17 @@ function rimsAround(
   return { rims, isEven: false }
 }
 
-/** The mean of the pixels in the fullest of 4096 boxes of colours. */
+/** The mean of the pixels in the fullest box of colours. */
 function commonColor({ data }: RgbaImage, pixels: readonly number[]): Rgb {
-  const boxOf = (pixel: number) =>
-    ((data[pixel]! >> 4) << 8) | ((data[pixel + 1]! >> 4) << 4) | (data[pixel + 2]! >> 4)
-  const counts = new Uint32Array(4096)
+  const counts = new Uint32Array(BOXES)
   let fullest = 0
   for (const pixel of pixels) {
-    const box = boxOf(pixel)
+    const box = boxOf(data, pixel)
     if (++counts[box]! > counts[fullest]!) fullest = box
   }
   const sum = [0, 0, 0]
   for (const pixel of pixels)
-    if (boxOf(pixel) === fullest)
+    if (boxOf(data, pixel) === fullest)
       for (let channel = 0; channel < 3; channel++) sum[channel]! += data[pixel + channel]!
   return sum.map(value => value / Math.max(1, counts[fullest]!)) as Rgb
 }
