@@ -203,7 +203,7 @@ async function importFontFile(file: string, fontsDir: string): Promise<string | 
     // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_')
     .replace(/^\.+/, '')
-  await mkdir(fontsDir, { recursive: true })
+  if (!existsSync(fontsDir)) await mkdir(fontsDir) // not the projects folder too, whose disk may be away
   for (let number = 1; ; number++) {
     const name = `${stem || 'font'}${number > 1 ? ` ${number}` : ''}${extension.toLowerCase()}`
     const target = join(fontsDir, name)
