@@ -54,6 +54,13 @@ test('stills keep their times where a recording stands still', async () => {
   expect(counts.at(-1)).toBe(8)
 })
 
+test('a show of slides has fewer frames than stills', async () => {
+  const video = await make('slides.mp4', ...clock(8, '1'), '-pix_fmt', 'yuvj420p')
+  const stills = await extractScan(video, join(dir, 'slides'), 0, 8, 0.5, undefined, () => {})
+  expect(stills.map(({ t }) => t)).toEqual(Array.from({ length: 16 }, (_, index) => index / 2))
+  expect(await secondsOf(stills[12]!.file)).toBeCloseTo(6, 0)
+})
+
 test('stills come to those of other runs, and a cancelled run leaves only whole ones', async () => {
   const folder = join(dir, 'again')
   mkdirSync(folder)

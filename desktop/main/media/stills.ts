@@ -87,9 +87,9 @@ export async function extractScan(
 async function extract(file: string, folder: string, how: Extraction, stills: VideoStill[]) {
   const { every, part, first, maxEdge, quality, signal, onCount } = how
   const filters = [
-    // Screen recordings hold no frames while nothing moves: without this the stills after such a stretch would
-    // count as taken in it.
-    "fps='if(gt(source_fps,0),source_fps,30)':start_time=0",
+    // Screen recordings hold no frames while nothing moves, and slides few at all: without this the stills after
+    // such a stretch would count as taken in it.
+    "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0",
     `select=gte(t\\,selected_n*${secondsText(every)})`,
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
