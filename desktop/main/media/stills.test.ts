@@ -52,6 +52,13 @@ test('stills keep their times where a recording stands still', async () => {
   const seen = await Promise.all(stills.map(still => secondsOf(still.file)))
   expect(seen.map(Math.round)).toEqual([0, 1, 1, 1, 1, 1, 6, 7])
   expect(counts.at(-1)).toBe(8)
+
+  const within = await extractFrames(video, join(dir, 'within'), 0, [{ first: 6, last: 8 }])
+  expect(within.map(({ t }) => t)).toEqual([3, 3.5, 4])
+  expect(await secondsOf(within[0]!.file)).toBeCloseTo(1, 0)
+  const one = join(dir, 'standing.jpg')
+  await takeFrame(video, 3, 36, one)
+  expect(await secondsOf(one)).toBeCloseTo(1, 0)
 })
 
 test('a show of slides has fewer frames than stills', async () => {

@@ -3,7 +3,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { unfinished, wholeFile } from '../../../shared/node/wholeFile'
 import { report } from '../base/report'
-import { ffmpegPath, inputOf, partArgs, run, secondsText } from './ffmpeg'
+import { ffmpegPath, inputOf, run, secondsText } from './ffmpeg'
 import { probe } from './probe'
 import { pictureStream, shownPicture } from './shownPicture'
 
@@ -26,6 +26,11 @@ const SCAN_QUALITY = 4
 
 // JPEG knows but one way to write colours, that of old television.
 const AS_JPEG = 'scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p'
+
+// A picture that stands at the moment sought may have come long before it, as in screen recordings and shows of
+// slides: so reading begins at the key frame before, and every frame is there until the next one comes.
+const soughtFrom = (seconds: number) => ['-noaccurate_seek', '-ss', secondsText(seconds)]
+const STANDING = "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0"
 
 type OnCount = (count: number) => void
 type Extraction = {
@@ -87,16 +92,15 @@ export async function extractScan(
 async function extract(file: string, folder: string, how: Extraction, stills: VideoStill[]) {
   const { every, part, first, maxEdge, quality, signal, onCount } = how
   const filters = [
-    // Screen recordings hold no frames while nothing moves, and slides few at all: without this the stills after
-    // such a stretch would count as taken in it.
-    "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0",
+    STANDING,
+    `trim=end=${secondsText(Math.max(0.1, part.to - part.from))}`,
     `select=gte(t\\,selected_n*${secondsText(every)})`,
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
   const stream = pictureStream(await probe(file, signal))
   const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
-  const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), ...stream]
+  const input = ['-y', '-loglevel', 'error', ...soughtFrom(part.from), '-i', resolve(file), ...stream]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
   const partDir = unfinished(join(folder, 'new'))
@@ -145,12 +149,13 @@ export async function takeFrame(
   const at = Math.max(0, atSeconds)
   const { args: input, options } = inputOf(file)
   const room = { width: Number.POSITIVE_INFINITY, height: heightPx }
-  const filters = [...(await shownPicture(file, signal, room)), AS_JPEG].join()
+  const filters = [...(await shownPicture(file, signal, room)), AS_JPEG]
   const stream = pictureStream(await probe(file, signal))
   const take = (seek: number, partFile: string, ...only: string[]) => {
-    const from = seek > 0 ? ['-ss', secondsText(seek)] : []
+    const from = seek > 0 ? soughtFrom(seek) : []
+    const shown = [...(seek > 0 ? [STANDING] : []), ...filters].join()
     const taking = ['-y', '-loglevel', 'error', ...from, ...input, ...stream, ...only]
-    const picture = ['-vf', filters, '-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2', '-update', '1', partFile]
+    const picture = ['-vf', shown, '-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2', '-update', '1', partFile]
     return run(ffmpegPath(), [...taking, ...picture], signal, undefined, options)
   }
   await wholeFile(out, async partFile => {
