@@ -2,9 +2,12 @@ import { resolve } from 'node:path'
 import { ffmpegPath, partArgs, run } from './ffmpeg'
 import type { VideoPart } from './stills'
 
+// Sound may begin after the picture, or break off for a while. Without this the words after it would come too early.
+const WITH_SILENCE = ['-af', 'aresample=async=1:first_pts=0']
+
 const extract = async (file: string, part: VideoPart | undefined, to: string[], signal?: AbortSignal) => {
   const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file)]
-  await run(ffmpegPath(), [...input, '-vn', '-ac', '1', '-ar', '16000', ...to], signal)
+  await run(ffmpegPath(), [...input, '-vn', ...WITH_SILENCE, '-ac', '1', '-ar', '16000', ...to], signal)
 }
 
 /** Mono 32-bit float samples at 16,000 Hz without a head, for the speech worker. */

@@ -127,4 +127,20 @@ test('sound for both kinds of recognizer', async () => {
   await extractWav(video, join(dir, 'audio.wav'), undefined, part)
   expect(statSync(join(dir, 'audio.f32')).size).toBe(16000 * 4)
   expect(statSync(join(dir, 'audio.wav')).size).toBeCloseTo(16000 * 2, -3)
+
+  // Else the words would come two seconds early.
+  const source = [
+    '-f',
+    'lavfi',
+    '-i',
+    'color=d=4:s=64x36',
+    '-itsoffset',
+    '2',
+    '-f',
+    'lavfi',
+    '-i',
+    'sine=d=1',
+  ]
+  await extractAudio(await make('late.mkv', ...source), join(dir, 'audio.f32'))
+  expect(statSync(join(dir, 'audio.f32')).size / 4 / 16000).toBeCloseTo(3, 1)
 })
