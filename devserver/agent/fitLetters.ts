@@ -383,9 +383,59 @@ export async function fitLetters(frames: PageFrame[], ask: LetterAsk): Promise<F
       .map(({ face, place }) => climb(text, face, enlarged(place), large, 14, true))
       .sort((a, b) => b.score - a.score)
     const upright = unspaced(text, closest[0]!, large)
-    if (ask.known) return { line, fit: upright, patch: large }
+    if (ask.known) return withMarks(line, upright, large)
     const leaning = climb(text, leaningFace(text, faces, small), upright.place, large, 14, true)
-    return { line, fit: leaning.score > upright.score + 0.04 ? leaning : upright, patch: large }
+    return withMarks(line, leaning.score > upright.score + 0.04 ? leaning : upright, large)
+  }
+
+  /** Readers pass over the dots of "ä" and take "ß" for "B". The letters' own font tells what stands there. */
+  function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
+    const marked: Record<string, string> = { a: 'ä', o: 'ö', u: 'ü', A: 'Ä', O: 'Ö', U: 'Ü', B: 'ß' }
+    let best = { line, fit, patch }
+    for (const [index, letter] of [...line.text].entries()) {
+      const other = marked[letter]
+      if (!other || (letter === 'B' && !/\p{Ll}/u.test(line.text[index - 1] ?? ''))) continue
+      const { text } = best.line
+      const changed = text.slice(0, index) + other + text.slice(index + 1)
+      const place = placeLike(best.fit, text, changed)
+      const before = drawn(text, fit.face, best.fit.place, patch.width, patch.height)
+      const after = drawn(changed, fit.face, place, patch.width, patch.height)
+      if (!hasInkOf(after, before, patch)) continue
+      const again = climb(changed, fit.face, place, patch, 6, false)
+      best = { line: { ...line, text: changed }, fit: again, patch }
+    }
+    return best
+  }
+
+  /** Where another text begins at the same place, on the same baseline. */
+  function placeLike({ face, place }: Fit, text: string, other: string): Place {
+    take(face, place.spacing, place.gap)
+    const [one, next] = [pen.measureText(text), pen.measureText(other)]
+    const middle = (box: TextMetrics) => (box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2
+    const scale = place.size / EM
+    return {
+      ...place,
+      x: place.x + ((next.width - one.width) / 2) * scale,
+      y: place.y + (middle(one) - middle(next)) * scale,
+    }
+  }
+
+  /** Whether what is drawn only now is seen too, and stands out from what is around it. */
+  function hasInkOf(
+    after: Uint8ClampedArray,
+    before: Uint8ClampedArray,
+    { width, height, likeness }: Patch,
+  ): boolean {
+    const added: number[] = []
+    for (let at = 0; at < width * height; at++)
+      if (after[at * 4 + 3]! > 200 && before[at * 4 + 3]! < 50) added.push(at)
+    const around = added
+      .flatMap(at => [-4, 4, -4 * width, 4 * width].map(step => at + step))
+      .filter(at => at >= 0 && at < width * height && after[at * 4 + 3]! === 0)
+    const mean = (places: number[]) =>
+      places.reduce((sum, at) => sum + likeness[at]!, 0) / Math.max(1, places.length)
+    // Dots are small and soft: even true ones are seldom as clear as letters.
+    return added.length > 5 && mean(added) > 0.35 && mean(around) < 0.2
   }
 
   /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */

@@ -143,3 +143,26 @@ export function withRim(pixels: readonly number[], mask: Uint8Array, width: numb
   ])
   return [...pixels, ...new Set(near.filter(pixel => mask[pixel] === 0))]
 }
+
+/** The region turned back around a place in it, so that leaning writing stands upright there. */
+export function upright(
+  { rgb, widthPx, heightPx }: Raster,
+  mask: Uint8Array,
+  centre: { x: number; y: number },
+  turn: number,
+): { picture: Raster; mask: Uint8Array } {
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  const turned = { picture: Buffer.alloc(rgb.length), mask: new Uint8Array(mask.length) }
+  const within = (place: number, length: number) => Math.min(length - 1, Math.max(0, Math.floor(place)))
+  for (let y = 0; y < heightPx; y++) {
+    for (let x = 0; x < widthPx; x++) {
+      const [across, down] = [x + 0.5 - centre.x, y + 0.5 - centre.y]
+      const column = within(centre.x + across * cos - down * sin, widthPx)
+      const from = within(centre.y + across * sin + down * cos, heightPx) * widthPx + column
+      const to = y * widthPx + x
+      rgb.copy(turned.picture, to * 3, from * 3, from * 3 + 3)
+      turned.mask[to] = mask[from]!
+    }
+  }
+  return { picture: { rgb: turned.picture, widthPx, heightPx }, mask: turned.mask }
+}

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { Raster } from '../eyes/raster'
 import type { Film } from './film'
 import { judgeDrawing } from './judgeDrawing'
+import { seeHighlight } from './seeHighlight'
 import { seeSteady } from './seeSteady'
 
 const fps = 25
@@ -18,7 +19,10 @@ const pixelsOf = ({ left, right }: (typeof letters)[number]) =>
   )
 
 /** Two white words over scenery that is another one in each frame. `seen` tells how much of a word there is. */
-function filmOf(seen: (frame: number, word: number) => number) {
+function filmOf(
+  seen: (frame: number, word: number) => number,
+  blue: (frame: number, word: number) => number = () => 255,
+) {
   const frameAt = (seconds: number) => Math.min(99, Math.max(0, Math.floor(seconds * fps + 0.001)))
   const draw = (frame: number): Raster => {
     const rgb = Buffer.alloc(size.widthPx * size.heightPx * 3)
@@ -26,8 +30,9 @@ function filmOf(seen: (frame: number, word: number) => number) {
     for (const [word, place] of letters.entries()) {
       const opacity = seen(frame, word)
       for (const pixel of pixelsOf(place)) {
-        for (const at of [0, 1, 2].map(channel => pixel * 3 + channel)) {
-          rgb[at] = rgb[at]! + (255 - rgb[at]!) * opacity
+        for (const [channel, ink] of [255, 255, blue(frame, word)].entries()) {
+          const at = pixel * 3 + channel
+          rgb[at] = rgb[at]! + (ink - rgb[at]!) * opacity
         }
       }
     }
@@ -61,6 +66,31 @@ test.each([
   const found = await seeSteady(filmOf(seen), asked)
   if (steady) expect(found).toMatchObject(steady)
   else expect(found).toBeNull()
+})
+
+test('words that take another colour as they are sung are told from words that come one by one', async () => {
+  const area = { x: 0, y: 0, w: size.widthPx, h: size.heightPx }
+  const yellow = [255, 255, 0] as const
+  const look = (film: Film) =>
+    seeHighlight(film, area, [letters.map(pixelsOf)], { from: 0.8, to: 2.8, base: yellow })
+  const isLate = (frame: number, word: number) => frame >= 30 + word * 15
+  // Both were sung already when they were looked at.
+  const sung = await look(
+    filmOf(
+      () => 1,
+      (frame, word) => (isLate(frame, word) ? 0 : 255),
+    ),
+  )
+  expect(sung).toMatchObject({ color: '#FFFF00', base: [255, 255, 255], stays: true })
+  expect(sung!.at).toEqual([[expect.closeTo(1.2, 0), expect.closeTo(1.8, 0)]])
+  expect(
+    await look(
+      filmOf(
+        (frame, word) => (isLate(frame, word) ? 1 : 0),
+        () => 0,
+      ),
+    ),
+  ).toBeNull()
 })
 
 test('a drawing counts as far as the video has it too', async () => {

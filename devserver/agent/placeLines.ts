@@ -9,7 +9,7 @@ import type { Pose } from './trackMotion'
 type Place = { align: 'center' | 'left'; x: number; y: number; lineHeight: number }
 
 /** Middle of a line, with the turn of the whole taken back around the middle of all. */
-function uprightLines(lines: readonly FittedLine[]) {
+export function uprightLines(lines: readonly FittedLine[]) {
   const turn = lines[0]!.turn
   const placed = lines.map(line => {
     const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
@@ -21,7 +21,7 @@ function uprightLines(lines: readonly FittedLine[]) {
   const [cos, sin] = [Math.cos(-turn), Math.sin(-turn)]
   return placed.map(line => {
     const [x, y] = [line.midX - centre.x, line.midY - centre.y]
-    return { ...line, midX: centre.x + x * cos - y * sin, midY: centre.y + x * sin + y * cos }
+    return { ...line, centre, midX: centre.x + x * cos - y * sin, midY: centre.y + x * sin + y * cos }
   })
 }
 

@@ -6,6 +6,8 @@ import { medianColour } from './letterLook'
 
 export type Highlight = {
   color: string
+  /** The colour before and after that. */
+  base: Rgb
   /** A word keeps the colour once it was spoken. */
   stays: boolean
   /** Seconds in the video at which each word lights up, line by line. */
@@ -36,21 +38,36 @@ export async function seeHighlight(
   const color = ([0, 1, 2] as const).map(
     channel => lit.map(colour => colour[channel]).sort((a, b) => a - b)[lit.length >> 1]!,
   ) as unknown as Rgb
-  const glows = colours.map(ofWord => ofWord.map(colour => colourGap(colour, color) < 50))
 
-  const starts = glows.map(ofWord => ofWord.indexOf(true))
-  const known = starts.filter(start => start >= 0)
-  const isInOrder = known.every((start, index) => index === 0 || start >= known[index - 1]!)
-  // One word in another colour for the whole time is paint, not light.
-  if (known.length < Math.max(2, all.length * 0.6) || !isInOrder || known.at(-1)! - known[0]! < 3) return null
-  const stays = glows.filter(ofWord => ofWord.includes(true) && ofWord.at(-2)).length > known.length * 0.6
+  const lightOf = (light: Rgb, dark: Rgb) => {
+    const glows = colours.map(ofWord => ofWord.map(colour => colourGap(colour, light) < 50))
+    const starts = glows.map(ofWord => ofWord.indexOf(true))
+    const known = starts.filter(start => start >= 0)
+    const isInOrder = known.every((start, index) => index === 0 || start >= known[index - 1]!)
+    // One word in another colour for the whole time is paint, not light.
+    if (known.length < Math.max(2, all.length * 0.6) || !isInOrder || known.at(-1)! - known[0]! < 3)
+      return null
+    const stays = glows.filter(ofWord => ofWord.includes(true) && ofWord.at(-2)).length > known.length * 0.6
+    return { light, dark, starts, known, stays }
+  }
+  /** Words that come one by one have the colour of what is behind them until then, and so has what is around them. */
+  const isInk = (colour: Rgb) => {
+    const inked = new Set(all.flat())
+    const around = all.at(-1)!.flatMap(pixel => [pixel - 3, pixel + 3].filter(near => !inked.has(near)))
+    return colourGap(medianColour(frames[1]!, around), colour) > 50
+  }
+  // Most words may have been sung already when the letters were looked at.
+  const found = lightOf(color, base) ?? (isInk(color) ? lightOf(base, color) : null)
+  if (!found) return null
+  const { light, dark, starts, known, stays } = found
   const times = starts.map((start, index) => {
     const frame = start >= 0 ? start : (starts.slice(index).find(other => other >= 0) ?? known.at(-1)!)
     return Math.max(from, seconds[frame]! - (to - from) / moments / 2)
   })
   let next = 0
   return {
-    color: hexOf(color),
+    color: hexOf(light),
+    base: dark,
     stays,
     at: words.map(line => line.map(() => times[next++]!)),
   }

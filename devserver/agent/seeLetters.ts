@@ -10,10 +10,10 @@ import { type Fitted, fitLetters, type LetterAsk } from './fitLetters'
 import { noMove } from './fitMotion'
 import { hasChinese, ownFonts, systemFamilies } from './fonts'
 import { boxOf, lookOfLetters } from './letterLook'
-import { type Letters, piecesOf, smallLetters, withRim, wordPixels } from './letterMasks'
+import { type Letters, piecesOf, smallLetters, upright, withRim, wordPixels } from './letterMasks'
 import { pageCode } from './pageCode'
 import { noPieces } from './pieces'
-import { cueLines, placeOf } from './placeLines'
+import { cueLines, placeOf, uprightLines } from './placeLines'
 import { readWriting, type Writing } from './readWriting'
 import { type Hand, RunFailure } from './runs'
 import { type Highlight, seeHighlight } from './seeHighlight'
@@ -78,7 +78,15 @@ export async function seeLetters(
   // The finder may have missed the first letters: only a moment without them tells what lies behind.
   const free = behind.findIndex(other => isFree(letters, picture!, other))
   const empty = empties[free]
-  const look = lookOfLetters({ picture: picture!, empty: behind[free] ?? null, mask, size: widest.size })
+  const standing = uprightLines(lines)
+  const { centre: middle } = standing[0]!
+  const centre = { x: middle.x - writing.area.x, y: middle.y - writing.area.y }
+  const turned = (raster: Raster) => upright(raster, mask, centre, lines[0]!.turn)
+  const look = lookOfLetters({
+    ...turned(picture!),
+    empty: behind[free] ? turned(behind[free]).picture : null,
+    size: widest.size,
+  })
   // A word that changes colour would look like one that comes.
   const spoken = { from: main.from, to: main.to, base: look.fill[0] }
   const highlight = await seeHighlight(film, writing.area, wordPixels(letters), spoken)
@@ -114,13 +122,15 @@ export async function seeLetters(
     cues.push(await seeAgain(one, index < mostFitted))
   }
 
-  function steadyOf({ from, to }: Appearance, seen: Letters) {
+  function steadyOf({ from, to }: Appearance, seen: Letters, isLit = false) {
     const { area, seconds } = seen.writing
     const reach = look.stroke ? look.stroke.width / 2 + 0.5 : look.plate ? seen.lines[0]!.size * 0.12 : 0
     const words = wordPixels(seen).flat()
     const grown =
       reach > 0 ? words.map(pixels => withRim(pixels, seen.mask, area.w, Math.round(reach))) : words
-    return seeSteady(film, { area, settled: seconds, words: grown, from, to })
+    // While letters change their colour, only what surrounds them stays as it is.
+    const steady = isLit ? grown.map((pixels, index) => pixels.slice(words[index]!.length)) : grown
+    return seeSteady(film, { area, settled: seconds, words: steady, from, to })
   }
 
   /** A further text in the same look: its words, its times, and its place when that is another. */
@@ -134,12 +144,12 @@ export async function seeLetters(
       known: face,
     })
     const other = placeOf(again.lines, film, atRest, place.align)
-    const seen = await steadyOf(one, again)
+    const seen = await steadyOf(one, again, highlight !== null)
     const begin = seen ? Math.max(0, seen.start - comingSeconds) : one.from
     const finish = seen ? seen.end + goingSeconds : one.to
     const lit = highlight
       ? await seeHighlight(film, again.writing.area, wordPixels(again), {
-          ...{ from: begin, to: finish, base: look.fill[0] },
+          ...{ from: begin, to: finish, base: highlight.base },
         })
       : null
     const isElsewhere = (a: number, b: number, whole: number) => Math.abs(a - b) > whole * 0.012
@@ -156,21 +166,25 @@ export async function seeLetters(
   }
 
   const { plate, stroke, shadow } = look
-  const sides = lines.flatMap(line => [line.x, line.x + line.width])
+  // What was looked at may have been lit.
+  const fill =
+    highlight && highlight.base !== look.fill[0] ? ([highlight.base, highlight.base] as const) : look.fill
+  const sides = standing.flatMap(line => [line.midX - line.width / 2, line.midX + line.width / 2])
+  const baselines = standing.map(line => line.midY + line.size * 0.36)
   const [left, right] = [Math.min(...sides) - writing.area.x, Math.max(...sides) - writing.area.x]
   return {
     font: { ...face, ...(file && { file }) },
     size: widest.size,
     spacing: widest.spacing,
     wordSpacing: widest.wordSpacing,
-    colors: [hexOf(look.fill[0]), hexOf(look.fill[1])],
+    colors: [hexOf(fill[0]), hexOf(fill[1])],
     edge: stroke && { color: hexOf(stroke.color), width: stroke.width },
     shadow: shadow && { ...shadow, color: `rgba(0, 0, 0, ${shadow.opacity})` },
     plate: plate && {
       color: seeThrough(plate.color, plate.opacity),
       beside: (left - plate.box.left + plate.box.right - right) / 2,
-      above: lines[0]!.y - lines[0]!.size * 0.73 - writing.area.y - plate.box.top,
-      below: plate.box.bottom - (lines.at(-1)!.y - writing.area.y),
+      above: baselines[0]! - lines[0]!.size * 0.73 - writing.area.y - plate.box.top,
+      below: plate.box.bottom - (baselines.at(-1)! - writing.area.y),
       round: plate.round,
     },
     highlight: highlight && { color: highlight.color, stays: highlight.stays },
