@@ -65,8 +65,9 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
     w: Math.max(...lines.map(line => line.x + line.length / 2)) - left,
     h: Math.max(...lines.map(line => line.y + reach(line))) - top,
   }
-  // Plates reach far beyond their letters.
-  const area = film.inside(around, height * 2)
+  // Plates reach far beyond their letters, and farthest beside short ones.
+  const beside = height * 3
+  const area = film.inside({ ...around, x: left - beside, w: around.w + 2 * beside }, height * 2)
   return { seconds, area, lines: lines.sort((a, b) => a.y - b.y), isWhole }
 }
 
