@@ -45,12 +45,17 @@ const proresArgs = (film: RawFilm, path: string) => [
   // The pages that draw need the other processors.
   ...['-threads', String(Math.max(2, Math.ceil(availableParallelism() / 2))), '-f', 'mov', path],
 ]
-/** Encodes only frames that look other than the one before. */
+/** For how many frames a title may rest before it pays to leave them to the copying, which moves the whole movie. */
+const SHORT_REST = 24
+
+/** Encodes only frames that look other than the one before, but for short rests. */
 async function encodeMovie(film: RawFilm, path: string, feed: FeedFrames, signal?: AbortSignal) {
   const times: number[] = []
   const writeNew = (write: WriteFrame): WriteFrame => {
+    let rested = 0
     return async (frame, isRepeated) => {
-      if (isRepeated) times[times.length - 1]!++
+      rested = isRepeated ? rested + 1 : 0
+      if (rested > SHORT_REST) times[times.length - 1]!++
       else {
         times.push(1)
         await write(frame)
