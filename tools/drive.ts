@@ -224,6 +224,9 @@ function sessionOf(control: Control): DevtoolsSession {
   }
 }
 
+/** An effect may be thrown away between the page's list and its picture. The page then shows none. */
+const EFFECT_PICTURE = /\.gallery-[^/]+\/[^/]+\/preview\//
+
 export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
   const { send } = session
   const errors: string[] = []
@@ -236,7 +239,9 @@ export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
     errors.push(texts.join(' '))
   })
   session.on('Log.entryAdded', ({ entry }) => {
-    if (isRecord(entry) && entry.level === 'error') errors.push(`${entry.text} ${asString(entry.url)}`)
+    if (!isRecord(entry) || entry.level !== 'error') return
+    const url = asString(entry.url)
+    if (!EFFECT_PICTURE.test(url)) errors.push(`${entry.text} ${url}`)
   })
   await send('Log.enable')
 
