@@ -4,7 +4,8 @@ import { createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypt
 import { join } from 'node:path'
 import { asString } from '../shared/narrow'
 import { openKept } from './files'
-import { badRequest, Refusal, type Routes, type Visit } from './routes'
+import { badRequest, Refusal } from './refusal'
+import type { Routes, Visit } from './routes'
 import type { Settings } from './settings'
 
 export type Account = {

@@ -6,7 +6,8 @@ import { join } from 'node:path'
 import { EFFECT_ID } from '../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
 import { openRecords, type Rising } from './files'
-import { badRequest, type Call, fileAnswer, notFound, Refusal, type Routes } from './routes'
+import { badRequest, notFound, Refusal } from './refusal'
+import { type Call, fileAnswer, type Routes } from './routes'
 
 export type Preview = {
   class: string

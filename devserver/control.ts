@@ -3,7 +3,8 @@
 
 import { asString, isNumber, type JsonRecord } from '../shared/narrow'
 import type { ServerParts } from './parts'
-import { badRequest, notFound, Refusal, type Routes, type Visit } from './routes'
+import { badRequest, notFound, Refusal } from './refusal'
+import type { Routes, Visit } from './routes'
 
 export function controlRoutes(parts: ServerParts): Routes {
   const { accounts, collection, credits, faults, memberEffects, projects, settings, works } = parts

@@ -3,7 +3,8 @@
 
 import { join } from 'node:path'
 import { openRecords, type Rising } from './files'
-import { Refusal, type Routes } from './routes'
+import { Refusal } from './refusal'
+import type { Routes } from './routes'
 
 export type LedgerRow = {
   id: string

@@ -6,7 +6,8 @@ import { ELEMENT_KINDS, type ElementKind } from '../shared/effectFormat'
 import { asList, asString, isRecord, type JsonRecord } from '../shared/narrow'
 import { ALL, type Language } from '../shared/vocabulary'
 import { openRecords } from './files'
-import { badRequest, Refusal, type Routes } from './routes'
+import { badRequest, Refusal } from './refusal'
+import type { Routes } from './routes'
 import { languageOf } from './work'
 
 type List = { id: string; effects: JsonRecord[] }

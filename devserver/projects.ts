@@ -8,7 +8,8 @@ import { completed, findElements, type WordLine } from './eyes/findElements'
 import { findSegments, type Still } from './eyes/findSegments'
 import { type KnownPicture, knownPicture, wholeIn } from './eyes/knownPictures'
 import { openRecords, type Records, type Rising, readJson, writeJson } from './files'
-import { badRequest, type Call, fileAnswer, notFound, Refusal, type Routes } from './routes'
+import { badRequest, notFound, Refusal } from './refusal'
+import { type Call, fileAnswer, type Routes } from './routes'
 import { careOf, languageOf, taskIdOf, type Works } from './work'
 
 export type Project = {

@@ -5,7 +5,8 @@ import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
 import { openRecords } from './files'
-import { badRequest, Refusal, type Routes } from './routes'
+import { badRequest, Refusal } from './refusal'
+import type { Routes } from './routes'
 import type { Works } from './work'
 
 type Report = { id: string; member: string; task: JsonRecord; state: string; stuck: unknown }

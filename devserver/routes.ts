@@ -10,6 +10,7 @@ import { pipeline } from 'node:stream/promises'
 import { isRecord, type JsonRecord } from '../shared/narrow'
 import type { Account } from './accounts'
 import type { Faults } from './faults'
+import { badRequest, notFound, Refusal } from './refusal'
 
 const maxJsonBytes = 256 * 1024 * 1024
 const maxRawBytes = 2 * 1024 * 1024 * 1024
@@ -40,20 +41,6 @@ export type Routes = {
   member?: Record<string, (call: Call) => unknown>
   admin?: Record<string, (call: Call) => unknown>
 }
-
-/** Members read `error` when the page has no words for `code`; it is Chinese as on the real service. */
-export class Refusal extends Error {
-  constructor(
-    readonly status: number,
-    readonly code: string,
-    readonly error: string,
-  ) {
-    super(`${status} ${code}`)
-  }
-}
-
-export const badRequest = () => new Refusal(400, 'bad request', '请求的内容不完整或格式不对。')
-export const notFound = (error = '没有找到。') => new Refusal(404, 'not-found', error)
 
 const plain = Symbol('an answer that is not JSON')
 export type PlainAnswer = {

@@ -1,7 +1,7 @@
 // How this server behaves as a whole. Tests change it through the control path.
 
 import { isOlder } from '../shared/versions'
-import { Refusal } from './routes'
+import { Refusal } from './refusal'
 
 export type Settings = ReturnType<typeof createSettings>
 

@@ -7,7 +7,8 @@ import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../shared/narrow'
 import { createBell } from '../bell'
 import { openRecords, type Rising } from '../files'
-import { type Call, fileAnswer, notFound, type Routes } from '../routes'
+import { notFound } from '../refusal'
+import { type Call, fileAnswer, type Routes } from '../routes'
 import {
   beginEvent,
   type ChatEvent,

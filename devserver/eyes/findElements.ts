@@ -4,21 +4,10 @@ import type { Language } from '../../shared/vocabulary'
 import { colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
 import { unique } from './findSegments'
 import { ideasFor } from './ideas'
-import { knownPicture, pointsOf } from './knownPictures'
+import { knownPicture, type PictureElement, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
 import { readLines } from './readText'
 import { rimOf } from './rimOf'
-
-export type PictureElement = {
-  id: string
-  kind: 'regular' | 'flower' | 'other'
-  title: string
-  text: string | null
-  solid: boolean
-  box: Box
-  outline: readonly Point[]
-  ideas: string[]
-}
 
 /** A line as the application's own reader found it, in fractions of the picture. */
 export type WordLine = { text: string; x: number; y: number; w: number; h: number }

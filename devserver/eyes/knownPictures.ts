@@ -3,8 +3,18 @@
 
 import type { Language } from '../../shared/vocabulary'
 import drawn from './drawnPictures.json'
-import type { PictureElement } from './findElements'
-import { type Point, readRaster } from './raster'
+import { type Box, type Point, readRaster } from './raster'
+
+export type PictureElement = {
+  id: string
+  kind: 'regular' | 'flower' | 'other'
+  title: string
+  text: string | null
+  solid: boolean
+  box: Box
+  outline: readonly Point[]
+  ideas: string[]
+}
 
 /** Its paths are polygons in ten-thousandths of the picture. */
 export type KnownElement = Omit<PictureElement, 'title' | 'outline' | 'ideas'> & {

@@ -12,12 +12,10 @@ import { placeDemoEffects } from '../demoEffects'
 import { type DrivenApp, freshHome, startApp } from '../drive'
 import { signedInEnvironment } from '../signedIn'
 import { type Belongings, belongingsOf, differences } from './belongings'
-import { kinds } from './writes'
+import { type ExactMoment, kinds } from './writes'
 
 declare const lumaquill: Bridge
 
-/** Right before a change of a file, or amid it. */
-export type ExactMoment = { moment: string; isHalf: boolean }
 /** When the core ends: exactly there, or some time after the write began. */
 export type Moment = ExactMoment | { afterMs: number }
 

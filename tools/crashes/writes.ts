@@ -16,9 +16,11 @@ import type { Cue } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
 import type { DrivenApp, DrivenPage } from '../drive'
 import { type Belongings, holding, whatIsIn } from './belongings'
-import type { ExactMoment } from './crashing'
 
 declare const lumaquill: Bridge
+
+/** Right before a change of a file, or amid it. */
+export type ExactMoment = { moment: string; isHalf: boolean }
 
 export type Round = {
   app: DrivenApp

@@ -1,7 +1,7 @@
 // What Claude Code is told when it makes an effect by itself, in the developers' workspace.
 
 import { asString, type JsonRecord } from '../../../shared/narrow'
-import { badRequest } from '../../routes'
+import { badRequest } from '../../refusal'
 import { languageOf } from '../../work'
 import { aim, effects, keywords } from './instructions'
 

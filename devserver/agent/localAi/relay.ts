@@ -6,7 +6,8 @@ import { asList, asString, isRecord, type JsonRecord } from '../../../shared/nar
 import { createBell } from '../../bell'
 import { openRecords } from '../../files'
 import type { ServerParts } from '../../parts'
-import { badRequest, type Call, type Routes } from '../../routes'
+import { badRequest } from '../../refusal'
+import type { Call, Routes } from '../../routes'
 import { RunFailure } from '../runs'
 import { makeWords } from './makeWords'
 
