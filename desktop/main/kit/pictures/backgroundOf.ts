@@ -18,7 +18,8 @@ export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): Rgb
   // What remains as a sliver, as within a narrow letter, would stand in the new background like a splinter.
   const beside = stepsFrom(taken, w, h)
   const open = above(beside, 2 * reach)
-  const source = notAbove(stepsFrom(open, w, h), reach)
+  // But a narrow frame may be all that is left.
+  const source = open.includes(1) ? notAbove(stepsFrom(open, w, h), reach) : above(beside, reach)
   if (!source.includes(1)) return null
   const data = picture.data.slice()
   const size = { w, h }

@@ -75,7 +75,7 @@ function shownPart({ width, height, data }: RgbaImage): Area | null {
   return right < 0 ? null : { x: left, y: top, w: right - left + 1, h: bottom - top + 1 }
 }
 
-/** The file of an element's cut-out. */
 /** How much of each pixel of a cut-out its letters cover, where they wear something. */
 export const lettersFile = (dir: string, id: string) => join(dir, `letters-${id}.png`)
+/** The file of an element's cut-out. */
 export const cutFile = (dir: string, id: string) => join(dir, `cut-${id}.png`)

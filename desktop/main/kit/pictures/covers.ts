@@ -1,61 +1,18 @@
 // Which pixels of a picture each of its elements covers, and how much of them. Each is looked at once, whoever asks.
 
-import type { Box } from '../../../bridge/found'
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import {
-  above,
-  areaAround,
-  areaOf,
-  clamp,
-  eachCommon,
-  holds,
-  inRect,
-  maskAt,
-  meet,
-  notAbove,
-  rectOf,
-  type SubjectMask,
-} from './areas'
+import { areaOf, clamp, eachCommon, holds, inRect, maskAt, meet, notAbove, type SubjectMask } from './areas'
 import { behind } from './behind'
 import { distance } from './distances'
 import { boundsOf, edge, largestOf } from './edge'
-import type { Outline, Wear } from './elementFolder'
-import { filled, inside } from './outlines'
+import { createRims } from './elementRims'
+import { type CutterElement, shapeOf, shapesIn } from './elementShapes'
+import { createSubjects } from './elementSubjects'
 import { apart, FAR, NEAR } from './paint'
-import { paintCover } from './paintCover'
-import { enlarged, smallArea, smallPicture } from './smallPicture'
-import { straightSides } from './straightSides'
+import { type ElementCover, paintCover } from './paintCover'
+import { smallArea, smallPicture } from './smallPicture'
 import { shaded, wordsIn } from './wordsIn'
-
-export type CutterElement = {
-  id: string
-  /** Whether it carries a text. */
-  words: boolean
-  solid: boolean
-  box: Box
-  outline?: Outline
-}
-
-export type ElementCover = {
-  area: Area
-  alpha: Float32Array
-  paint: Rgb | null
-  /** Of words that wear something: that, and how much of each pixel the letters cover without it. */
-  worn?: { wear: Wear; letters: Float32Array; shade?: Float32Array }
-}
-
-type Sides = {
-  /** In pixels. */
-  outline: Outline
-  /** Where others lie over the element. */
-  hidden: Uint8Array
-  /** The four corners of a thing with straight sides. */
-  sides: Outline | null
-}
-
-/** Twice this many pixels across, an element is looked at in a smaller picture first. */
-const LARGE = 300
 
 /** A picture with its elements, back to front, and the subjects that the system found in all of it and around them. */
 export type CutterInput = {
@@ -70,68 +27,12 @@ export function createCovers(
   { picture, elements, whole, around }: CutterInput,
   known: readonly ElementCover[] = [],
 ) {
-  const shapes = elements.map(element => {
-    const rect = rectOf(element.box, picture)
-    const area = areaAround(rect, picture)
-    return { element, rect, area, isSolid: element.solid && !element.words }
-  })
+  const shapes = shapesIn(picture, elements)
+  const shapeAt = (index: number) => shapeOf(shapes[index]!, picture)
+  const { maskOf, subjectOf, isSubjectBehind } = createSubjects(shapes, shapeAt, whole, around)
+  const { outlined, sidesOf, othersIn } = createRims(picture, shapes)
   const covers = new Map(known.entries())
-  const subjects = new Map<number, SubjectMask | null>()
-  const straight = new Map<number, Sides>()
   const { width, data } = picture
-
-  function shapeOf(index: number): Uint8Array {
-    const { element, rect, area } = shapes[index]!
-    if (element.outline && element.outline.length > 2) return inside(element.outline, picture, area)
-    const shape = new Uint8Array(area.w * area.h)
-    eachCommon(area, rect, at => {
-      shape[at] = 1
-    })
-    return shape
-  }
-
-  /** The subject that lies on the element's shape and hardly elsewhere. */
-  function maskOf(index: number, shape: Uint8Array): SubjectMask | null {
-    const { element, area, isSolid } = shapes[index]!
-    const masks = [...whole, ...(around[element.id] ?? [])]
-    if (!isSolid || masks.length === 0) return null
-    const step = Math.max(1, Math.floor(Math.sqrt((area.w * area.h) / 200_000)))
-    let best: SubjectMask | null = null
-    let most = element.outline ? 0.6 : 0.5
-    for (const mask of masks) {
-      let [total, size, both, beyond] = [0, 0, 0, 0]
-      for (let y = 0; y < area.h; y += step) {
-        for (let x = 0; x < area.w; x += step) {
-          const isShape = shape[y * area.w + x]! > 0
-          const isMask = maskAt(mask, area.x + x, area.y + y) >= 128
-          total += Number(isShape)
-          size += Number(isMask)
-          both += Number(isShape && isMask)
-        }
-      }
-      for (let y = 0; y < mask.height; y += step) {
-        for (let x = 0; x < mask.width; x += step)
-          if (mask.data[y * mask.width + x]! > 127 && !inRect(area, mask.x + x, mask.y + y)) beyond++
-      }
-      const score = both / Math.max(1, total + size + beyond - both)
-      if (score <= most) continue
-      most = score
-      best = mask
-    }
-    return best
-  }
-
-  /** The element's mask if it is one of the whole picture. */
-  function subjectOf(index: number): SubjectMask | null {
-    if (whole.length === 0) return null
-    if (!subjects.has(index)) {
-      const mask = maskOf(index, shapeOf(index))
-      subjects.set(index, mask && whole.includes(mask) ? mask : null)
-    }
-    return subjects.get(index)!
-  }
-  const isSubjectBehind = (mask: SubjectMask, index: number) =>
-    shapes.some((_, other) => other < index && subjectOf(other) === mask)
 
   /** A solid element in whose box the background shows inside the rim is no panel or photo, but paint. */
   function isBare(index: number, shape: Uint8Array): boolean {
@@ -180,7 +81,7 @@ export function createCovers(
 
   function findCover(index: number): ElementCover {
     const { element, rect, area, isSolid } = shapes[index]!
-    const shape = shapeOf(index)
+    const shape = shapeAt(index)
     const { w, h } = area
     const size = Math.max(3, Math.min(rect.w, rect.h))
     const countsAsSolid = isSolid && !isBare(index, shape)
@@ -208,91 +109,6 @@ export function createCovers(
       if (beside[at]! <= off) alpha[at] = mask.data[inMask]! / 255
     })
     return { area, alpha: largestOf(alpha, area), paint: null }
-  }
-
-  /** How an element fills its outline. Where others lie over it, nothing can be seen: there the outline is right. */
-  function outlined(
-    index: number,
-    shape: Uint8Array,
-    size: number,
-    rim: number,
-    others: Uint32Array | null,
-  ): Float32Array {
-    const { area } = shapes[index]!
-    const { outline, hidden, sides } = sidesOf(index)
-    if (sides) return filled([sides], area)
-
-    const rough = above(roughEdge(index, shape, size), 0.5)
-    for (let at = 0; at < rough.length; at++) if (hidden[at]) rough[at] = shape[at]!
-    const alpha = edge(picture, area, rough, rim, others)
-    if (hidden.includes(1)) {
-      const whole = filled([outline], area)
-      const near = distance(hidden, area.w, area.h)
-      for (let at = 0; at < alpha.length; at++) if (near[at]! <= rim) alpha[at] = whole[at]!
-    }
-    return largestOf(alpha, area)
-  }
-
-  function sidesOf(index: number): Sides {
-    const known = straight.get(index)
-    if (known) return known
-    const { element, area } = shapes[index]!
-    const outline = (element.outline ?? []).map(([x, y]): Outline[0] => [x * width, y * picture.height])
-    const hidden = hiddenPart(index)
-    const isHidden = (x: number, y: number) =>
-      inRect(area, x, y) && hidden[(Math.floor(y) - area.y) * area.w + Math.floor(x) - area.x] === 1
-    const found = { outline, hidden, sides: straightSides(picture, outline, isHidden) }
-    straight.set(index, found)
-    return found
-  }
-
-  function hiddenPart(index: number): Uint8Array {
-    const { area } = shapes[index]!
-    const hidden = new Uint8Array(area.w * area.h)
-    for (const later of shapes.slice(index + 1)) {
-      if (!later.isSolid || !meet(later.rect, area)) continue
-      const shape = inside(later.element.outline ?? [], picture, area)
-      for (let at = 0; at < shape.length; at++) if (shape[at]) hidden[at] = 1
-    }
-    return hidden
-  }
-
-  /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
-  function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
-    const { element, area } = shapes[index]!
-    const band = clamp(0.1 * size, 3, 40)
-    const times = Math.min(4, Math.floor(size / LARGE))
-    if (times < 2 || element.outline!.length < 3)
-      return edge(picture, area, shape, band, othersIn(index, picture, area))
-    const within = smallArea(area, times)
-    const small = smallPicture(picture, times, within)
-    const rim = inside(element.outline!, small, within)
-    return enlarged(
-      edge(small, within, rim, band / times, othersIn(index, small, within)),
-      within,
-      area,
-      times,
-    )
-  }
-
-  /** A bit for each solid element that lies on a pixel of the area, but for those that carry this one. */
-  function othersIn(index: number, seen: RgbaImage, area: Area): Uint32Array | null {
-    const { rect, area: own } = shapes[index]!
-    const beside = shapes.filter(
-      ({ isSolid, element, rect: other }, k) =>
-        k !== index &&
-        isSolid &&
-        (element.outline?.length ?? 0) > 2 &&
-        meet(other, own) &&
-        !holds(other, rect),
-    )
-    if (beside.length === 0) return null
-    const others = new Uint32Array(area.w * area.h)
-    for (const [bit, { element }] of beside.slice(0, 32).entries()) {
-      const shape = inside(element.outline!, seen, area)
-      for (let at = 0; at < shape.length; at++) if (shape[at]) others[at]! |= 1 << bit
-    }
-    return others
   }
 
   /** The mask near the element's shape without the paint of others, and whether that is the mask itself. */
@@ -393,11 +209,11 @@ export function createCovers(
     })
   }
 
-  return { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise }
+  return { shapes, coverOf, shapeAt, isBare, subjectOf, veilOf, raise }
 }
+
 const coveredBy = (map: ArrayLike<number>) => {
   let sum = 0
   for (let at = 0; at < map.length; at++) if (map[at]! > 0.5) sum++
   return sum
 }
-export type Covers = ReturnType<typeof createCovers>

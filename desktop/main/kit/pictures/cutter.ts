@@ -17,12 +17,13 @@ import {
   where,
 } from './areas'
 import { dropSpecks, pieces } from './components'
-import { type CutterInput, createCovers, type ElementCover } from './covers'
+import { type CutterInput, createCovers } from './covers'
 import { distance } from './distances'
 import type { Outline, Wear } from './elementFolder'
 import { fillHole } from './fillHole'
 import { filled } from './outlines'
 import { apart, NEAR, ramp } from './paint'
+import type { ElementCover } from './paintCover'
 import { pour, runInto } from './pour'
 
 /** The place of an element that something in front covers in part. */
@@ -39,14 +40,14 @@ export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Arra
 export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
   const { picture, whole } = input
   const { width, data } = picture
-  const { shapes, coverOf, shapeOf, isBare, subjectOf, veilOf, raise } = createCovers(input, known)
+  const { shapes, coverOf, shapeAt, isBare, subjectOf, veilOf, raise } = createCovers(input, known)
 
   const indexOf = (id: string) => shapes.findIndex(({ element }) => element.id === id)
 
   function hidden(id: string): HiddenBox | null {
     const index = indexOf(id)
     // What keeps its own colours has no paint: finding its cover would be for nothing.
-    if (index < 0 || (shapes[index]!.isSolid && !isBare(index, shapeOf(index)))) return null
+    if (index < 0 || (shapes[index]!.isSolid && !isBare(index, shapeAt(index)))) return null
     const { area, alpha, paint } = coverOf(index)
     if (!paint) return null
     const near = distance(above(veilOf(index, area), 0.5), area.w, area.h)

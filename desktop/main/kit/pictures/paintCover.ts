@@ -3,6 +3,7 @@ import type { Area, Rgb } from '../video/colorAreas'
 import { above, clamp, inRect, where } from './areas'
 import { pieces } from './components'
 import { distance } from './distances'
+import type { Wear } from './elementFolder'
 import { apart, FAR, median, NEAR, ramp } from './paint'
 
 const FLOODED = (NEAR + FAR) / 2
@@ -20,6 +21,13 @@ export type Cover = {
   alpha: Float32Array
   /** The one colour that the element is painted with. */
   paint: Rgb | null
+}
+
+/** What an element covers of the area around it. */
+export type ElementCover = Cover & {
+  area: Area
+  /** Of words that wear something: that, and how much of each pixel the letters cover without it. */
+  worn?: { wear: Wear; letters: Float32Array; shade?: Float32Array }
 }
 
 type Asked = {
