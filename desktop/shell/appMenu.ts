@@ -1,3 +1,4 @@
+import { shortVersion } from '../../shared/versions'
 import type { Page } from './chromium/pages'
 import type { AppMenu, Dialogs, MenuItem } from './shell'
 
@@ -17,7 +18,7 @@ export function createAppMenu(app: {
     app.message({
       window: null,
       message: app.name,
-      detail: app.version,
+      detail: shortVersion(app.version),
       buttons: [ok],
       defaultButton: 0,
       cancelButton: 0,

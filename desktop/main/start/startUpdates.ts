@@ -63,6 +63,7 @@ function startSelfBuild(shell: Shell, env: Env): SelfBuild | null {
     logsDir: shell.folder('logs'),
     copy: shell.copy,
     restart: shell.lifeCycle.restart,
+    onStep: () => shell.bridge.push('updateChanged', undefined),
   })
   source.startProbes()
   return source

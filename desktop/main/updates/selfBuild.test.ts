@@ -72,7 +72,7 @@ function builtFrom({ own, first }: ReturnType<typeof checkouts>, deploys = true)
   return {
     copy,
     restart,
-    build: createSelfBuild({ stamp, version: '1.0.0', deploys, logsDir, copy, restart }),
+    build: createSelfBuild({ stamp, version: '1.0.0', deploys, logsDir, copy, restart, onStep: () => {} }),
   }
 }
 

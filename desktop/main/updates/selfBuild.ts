@@ -54,6 +54,8 @@ export function createSelfBuild(options: {
   logsDir: string
   copy: OwnCopy
   restart: () => Promise<void>
+  /** A step began or failed. */
+  onStep: () => void
 }): SelfBuild & { startProbes(): void } {
   const { stamp, copy } = options
   const git = gitIn(stamp.repo)
@@ -81,11 +83,13 @@ export function createSelfBuild(options: {
 
   async function step(name: 'deploy' | 'rebuild', work: () => Promise<void>): Promise<boolean> {
     state = { ...state, running: true, step: name, error: null }
+    options.onStep()
     try {
       await work()
       return true
     } catch (error) {
       state = { ...state, running: false, step: null, error: { step: name, text: messageOf(error) } }
+      options.onStep()
       return false
     }
   }

@@ -28,7 +28,7 @@ const changedFiles = async (git: Git, from: string, to: string, paths: string[])
   (await git(['diff', '--name-only', from, to, '--', ...paths])).split('\n').filter(Boolean)
 
 const subjects = async (git: Git, from: string, to: string, paths: string[]) =>
-  (await git(['log', `--max-count=${MOST_SUBJECTS}`, '--format=%s', `${from}..${to}`, '--', ...paths]))
+  (await git(['log', '--no-merges', `-${MOST_SUBJECTS}`, '--format=%s', `${from}..${to}`, '--', ...paths]))
     .split('\n')
     .filter(Boolean)
 

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { runMacScript, runProgram } from './runProgram'
 import type { Copies } from './system'
@@ -21,6 +21,7 @@ export const macCopies: Copies = {
       throw new Error('The new version is not signed by the maker of this one')
     const { code, complaint } = await runMacScript(REPLACE, home, next)
     if (code !== 0) throw new Error(`The new version could not be put in place: ${complaint.trim()}`)
+    rmSync(nextHome, { recursive: true, force: true })
   },
 }
 

@@ -1,4 +1,4 @@
-import { execFile, spawn } from 'node:child_process'
+import { execFile, type SpawnOptions, spawn } from 'node:child_process'
 
 export type Ran = { code: number | null; output: string; complaint: string }
 
@@ -30,9 +30,9 @@ export const runMacScript = (text: string, ...args: string[]) =>
 const STARTED_MS = 3000
 
 /** Starts a program that may go on for long. False when it is missing or fails soon. */
-export const launch = (program: string, args: string[]): Promise<boolean> =>
+export const launch = (program: string, args: string[], options: SpawnOptions = {}): Promise<boolean> =>
   new Promise(resolve => {
-    const child = spawn(program, args, { detached: true, stdio: 'ignore' })
+    const child = spawn(program, args, { ...options, detached: true, stdio: 'ignore' })
     const started = setTimeout(() => resolve(true), STARTED_MS)
     const settle = (worked: boolean) => {
       clearTimeout(started)

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
-import { appDataDir, windowsPowershell } from '../../../shared/node/platform'
+import { join, win32 } from 'node:path'
+import { appDataDir, windowsDir, windowsPowershell } from '../../../shared/node/platform'
 import { writeAtomic } from '../../../shared/node/wholeFile'
 import { KEY_BYTES } from '../secrets'
 import { launch, runProgram } from './runProgram'
@@ -15,8 +15,8 @@ export const windows: System = {
   folder(name, appName) {
     return {
       home: homedir(),
-      videos: join(homedir(), 'Videos'),
-      downloads: join(homedir(), 'Downloads'),
+      videos: userFolder('My Video') ?? join(homedir(), 'Videos'),
+      downloads: userFolder('{374DE290-123F-4565-9164-39C4925E467B}') ?? join(homedir(), 'Downloads'),
       appData: appDataDir(),
       logs: join(appDataDir(), appName, 'logs'),
     }[name]
@@ -36,8 +36,8 @@ export const windows: System = {
     const { code, complaint } = await powershell(TRASH, path)
     if (code !== 0) throw new Error(`${path} could not be moved to the Recycle Bin: ${complaint.trim()}`)
   },
-  open: target => launch('explorer.exe', [target]).then(() => true), // explorer ends with 1 even when it worked
-  reveal: path => launch('explorer.exe', [`/select,${path}`]).then(() => true),
+  open: target => start(openingCommand(target)),
+  reveal: path => start(revealingCommand(path)),
 
   async choosePaths({ kinds, many, filters, startDir }) {
     const filter = (filters ?? [])
@@ -75,9 +75,40 @@ export const windows: System = {
   },
 }
 
+type Command = { program: string; args: string[] }
+
+// Explorer cuts what it is given at commas, also an address with a question in it. So paths stand in quotation marks
+// where it looks for them, and addresses go to the system's own handler.
+const explorer = (line: string): Command => ({ program: 'explorer.exe', args: [line] })
+export const revealingCommand = (path: string) => explorer(`/select,"${path}"`)
+export const openingCommand = (target: string): Command =>
+  /^https?:/i.test(target)
+    ? {
+        program: win32.join(windowsDir(), 'System32', 'rundll32.exe'),
+        args: ['url.dll,FileProtocolHandler', target],
+      }
+    : explorer(`"${target}"`)
+
+/** Explorer ends with 1 even when it worked. */
+const start = ({ program, args }: Command) =>
+  launch(program, args, { windowsVerbatimArguments: true }).then(() => true)
+
+/** Members move these folders to larger disks. */
+function userFolder(name: string): string | null {
+  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+  const path = withVariables(registryValue(key, name) ?? '')
+  return existsSync(path) ? path : null
+}
+export const withVariables = (text: string, env: Record<string, string | undefined> = process.env) =>
+  text.replace(/%([^%]+)%/g, (whole, name) => env[name] ?? whole)
+
 function registryValue(key: string, name: string): string | null {
   try {
-    const text = execFileSync('reg.exe', ['query', key, '/v', name], { encoding: 'utf8', stdio: 'pipe' })
+    const text = execFileSync('reg.exe', ['query', key, '/v', name], {
+      encoding: 'utf8',
+      stdio: 'pipe',
+      windowsHide: true,
+    })
     return /REG_\w+\s+(.*\S)/.exec(text)?.[1] ?? null
   } catch {
     return null

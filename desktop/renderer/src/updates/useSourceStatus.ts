@@ -31,9 +31,11 @@ export function useSourceStatus(): { source: SelfBuildState; run: () => void } {
       timer = setTimeout(() => void ask.current(), answer?.running ? RUNNING_POLL_MS : POLL_MS)
     }
     void ask.current()
+    const stop = bridge().onUpdateChanged(() => void ask.current()) // the menu can start it too
     return () => {
       isOpen = false
       clearTimeout(timer)
+      stop()
     }
   }, [])
 
