@@ -32,3 +32,14 @@ test('two names that only case or ending tells apart are one name elsewhere', ()
   const files = ['film/Player.tsx', 'film/player.ts', 'film/players.ts'].map(path => ({ path, text: '' }))
   expect(houseFaults(files)).toHaveLength(1)
 })
+
+test('files that need each other by way of a third are told once', () => {
+  const needs = { a: 'b', b: 'c', c: 'a', d: 'a' }
+  const files = Object.entries(needs).map(([name, other]) => ({
+    path: `film/${name}.ts`,
+    text: `import { it } from './${other}'`,
+  }))
+  expect(houseFaults(files)).toEqual([
+    expect.stringContaining('film/a.ts -> film/b.ts -> film/c.ts -> film/a.ts'),
+  ])
+})

@@ -106,7 +106,30 @@ export function readHouse(): SourceFile[] {
 }
 
 export function houseFaults(files: readonly SourceFile[]): string[] {
-  return [...sameNames(files.map(file => file.path)), ...files.flatMap(wrongImports)]
+  return [...sameNames(files.map(file => file.path)), ...files.flatMap(wrongImports), ...circles(files)]
+}
+
+/** Files that need each other, if only by way of others, can be read and changed only together. */
+function circles(files: readonly SourceFile[]): string[] {
+  const byName = new Map(files.map(({ path }) => [path.replace(/\.\w+$/, ''), path]))
+  const needed = new Map(
+    files.map(({ path, text }) => {
+      const targets = [...text.matchAll(IMPORT)].map(([, target = '']) => target)
+      const near = targets.filter(target => target.startsWith('.'))
+      return [path, near.flatMap(target => byName.get(placeOf(path, target)) ?? [])]
+    }),
+  )
+  const found: string[] = []
+  const done = new Set<string>()
+  function follow(path: string, way: readonly string[]) {
+    const start = way.indexOf(path)
+    if (start >= 0) found.push(`${[...way.slice(start), path].join(' -> ')}: a circle`)
+    if (start >= 0 || done.has(path)) return
+    for (const next of needed.get(path)!) follow(next, [...way, path])
+    done.add(path)
+  }
+  for (const path of needed.keys()) follow(path, [])
+  return found
 }
 
 /** Names that differ only in case or ending are one name to macOS, to Windows, or to whoever imports them. */
@@ -124,13 +147,15 @@ function wrongImports({ path, text }: SourceFile): string[] {
   if (JOINTS.includes(path) || /\.(test|config)\.tsx?$|\/test[A-Z]\w*\.tsx?$/.test(path)) return []
   return [...text.matchAll(IMPORT)].flatMap(([, target = '']) => {
     const fault = target.startsWith('.')
-      ? faultBetween(path, normalize(join(dirname(path), target)).replaceAll(sep, '/'))
+      ? faultBetween(path, placeOf(path, target))
       : target.startsWith('node:') &&
         WITHOUT_NODE.includes(areaOf(path)) &&
         'runs in a page, where no Node is'
     return fault ? [`${path}: '${target}' ${fault}`] : []
   })
 }
+
+const placeOf = (path: string, target: string) => normalize(join(dirname(path), target)).replaceAll(sep, '/')
 
 function faultBetween(from: string, to: string): string | false {
   const area = areaOf(from)
