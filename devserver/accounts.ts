@@ -4,23 +4,10 @@ import { createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypt
 import { join } from 'node:path'
 import { asString } from '../shared/narrow'
 import { openKept } from './files'
+import { type Account, seedPassword, seeds } from './members'
 import { badRequest, Refusal } from './refusal'
 import type { Routes, Visit } from './routes'
 import type { Settings } from './settings'
-
-export type Account = {
-  id: string
-  name: string
-  email: string
-  username: string
-  uid?: string
-  role?: 'admin'
-  localAi?: boolean
-  runCommands?: boolean
-  disabled?: boolean
-  /** Missing until the password is changed: seeded accounts have `seedPassword`. */
-  password?: { salt: string; hash: string }
-}
 
 type Session = {
   tokenHash: string
@@ -41,23 +28,6 @@ type SignIn = {
   codeHash?: string
   account?: string
 }
-
-export const seedPassword = 'lumaquill'
-
-const seeds: Account[] = [
-  { id: 'm_mei', name: 'Mei Lin', email: 'mei@lumaquill.example', username: 'mei', uid: '100248' },
-  {
-    id: 'm_ada',
-    name: 'Ada Frost',
-    email: 'ada@lumaquill.example',
-    username: 'ada',
-    uid: '100001',
-    role: 'admin',
-    localAi: false,
-    runCommands: true,
-  },
-  { id: 'm_otto', name: 'Otto Berg', email: 'otto@lumaquill.example', username: 'otto', disabled: true },
-]
 
 const schemes = new Map([
   ['release', 'lumaquill'],

@@ -1,7 +1,8 @@
 // What the server shows in a browser: approving a sign-in, the account page, terms and privacy.
 
-import type { Account, Accounts } from './accounts'
+import type { Accounts } from './accounts'
 import type { Credits } from './credits'
+import type { Account } from './members'
 import { page, type Routes } from './routes'
 
 type Lang = 'en' | 'zh'

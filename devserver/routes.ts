@@ -8,8 +8,8 @@ import { dirname } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { isRecord, type JsonRecord } from '../shared/narrow'
-import type { Account } from './accounts'
 import type { Faults } from './faults'
+import type { Account } from './members'
 import { badRequest, notFound, Refusal } from './refusal'
 
 const maxJsonBytes = 256 * 1024 * 1024
