@@ -45,6 +45,6 @@ export const finderCalls = {
 
 export const finderPushes = {
   progress: pushed<ProgressMessage>(),
-  /** Comes before the answer to whoever began the step. */
-  stepEnded: pushed<{ id: string }>(),
+  /** Comes before the answer to whoever began the step. `refusal` is that answer when the step failed. */
+  stepEnded: pushed<{ id: string; refusal: ServerAnswer | null }>(),
 }

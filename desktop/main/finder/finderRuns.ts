@@ -51,12 +51,12 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     running.set(id, stop)
     return stop
   }
-  function endWork(id: string) {
+  function endWork(id: string, refusal: ServerAnswer | null = null) {
     running.delete(id)
     for (const hear of waiting.get(id) ?? []) hear()
     waiting.delete(id)
     told.delete(id)
-    push('stepEnded', { id })
+    push('stepEnded', { id, refusal })
   }
   const cancel = (id: string) => running.get(id)?.abort()
 
@@ -84,6 +84,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
     let place: TaskPlace = 'computer'
     let span: TaskSpan | null = null
     let lastSent = ''
+    let refusal: ServerAnswer | null = null
 
     const context: FindingContext = {
       get task() {
@@ -118,6 +119,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
 
     function ended(answer: ServerAnswer) {
       const { error, code } = answer.json
+      if (!isGood(answer)) refusal = answer
       if (signal.aborted) {
         span?.end('stopped')
         reports.setTaskState(task, 'stopped')
@@ -152,7 +154,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
             },
       )
     } finally {
-      endWork(id)
+      endWork(id, refusal)
     }
   }
 

@@ -6,9 +6,11 @@ export const KEPT = {
   choices: 'lumaquill.choices',
   drafts: 'lumaquill.drafts',
   elementWords: 'lumaquill.elementWords',
+  firstDocs: 'lumaquill.firstDocs',
   library: 'lumaquill.library',
   member: 'lumaquill.member',
   projects: 'lumaquill.projects',
+  toMake: 'lumaquill.toMake',
 }
 
 /** Holds the ids of the folded sidebar groups. */
@@ -42,6 +44,7 @@ export function keptById(key: string) {
     return isRecord(kept) ? kept : {}
   }
   return {
+    all,
     read: (id: string): unknown => all()[id],
     write: (id: string, value: unknown) => writeKept(key, { ...all(), [id]: value }),
     drop(id: string) {

@@ -21,7 +21,7 @@ import {
 } from '../../state/projects'
 import { dropFirstDoc, keepFirstDoc } from './firstDoc'
 import { dropLoadsUnderWay, leaveProject, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
-import { dropAfterExport } from './makeEffects'
+import { dropAfterExport, resumeMakes } from './makeEffects'
 
 const STOPPED = 499
 const NO_STEP: ProjectLocal = { step: undefined, progress: undefined }
@@ -52,11 +52,16 @@ export function watchSteps() {
   }
   const stops = [
     bridge().onProgress(show),
-    bridge().onStepEnded(async ({ id }) => {
+    bridge().onStepEnded(async ({ id, refusal }) => {
       if (awaited.includes(id)) return
       // The list first: without it the project would be at rest for a moment as it was before the step.
       await reload()
       if (!getProjects().local[id]?.step) return
+      if (refusal) {
+        dropAfterExport(id)
+        putOutOven(id)
+        return showRefused(id, refusal)
+      }
       ended(id)
       patchLocal(id, { ...NO_STEP, scan: undefined })
     }),
@@ -64,6 +69,7 @@ export function watchSteps() {
   void bridge()
     .runningSteps()
     .then(steps => steps.forEach(show))
+    .then(resumeMakes)
     .catch(() => {})
   return () => {
     for (const stop of stops) stop()
@@ -136,16 +142,19 @@ export async function runProject(
     return null
   }
 
-  const code = codeOf(answer)
-  if (code === 'offline') void reload() // so that the page notices when the server is back
-  dropFirstDoc(id)
   tellRefused(id)
-  if (code === 'cancelled') patchLocal(id, NO_STEP)
-  else {
-    ended(id)
-    patchLocal(id, { ...NO_STEP, failure: code === 'local' ? asString(answer.json.error) : code })
-  }
-  return code
+  if (codeOf(answer) === 'offline') void reload() // so that the page notices when the server is back
+  showRefused(id, answer)
+  return codeOf(answer)
+}
+
+function showRefused(id: string, answer: ServerAnswer) {
+  const code = codeOf(answer)
+  const rest = { ...NO_STEP, scan: undefined }
+  dropFirstDoc(id)
+  if (code === 'cancelled') return patchLocal(id, rest)
+  ended(id)
+  patchLocal(id, { ...rest, failure: code === 'local' ? asString(answer.json.error) : code })
 }
 
 const showAsRunning = (id: string) =>

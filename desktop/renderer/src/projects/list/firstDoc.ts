@@ -3,18 +3,20 @@ import type { FoundSegment } from '../../../../bridge/found'
 import type { Project } from '../../../../bridge/projects'
 import { clockTenths } from '../../lib/times'
 import { bridge } from '../../state/bridge'
+import { KEPT, keptById } from '../../state/kept'
 import { isPicture } from '../../state/projects'
 import type { Strings } from '../../words/tables'
 
-const waiting = new Map<string, string>()
-export const keepFirstDoc = (id: string, text: string) => waiting.set(id, text)
-export const dropFirstDoc = (id: string) => waiting.delete(id)
+// Kept: the page may be loaded anew before the effects are there.
+const waiting = keptById(KEPT.firstDocs)
+export const keepFirstDoc = (id: string, text: string) => waiting.write(id, text)
+export const dropFirstDoc = (id: string) => waiting.drop(id)
 
 /** Never touches a document in which something is written. */
 export async function writeFirstDoc(id: string) {
-  const text = waiting.get(id)
-  if (text === undefined) return
-  waiting.delete(id)
+  const text = waiting.read(id)
+  if (typeof text !== 'string') return
+  waiting.drop(id)
   const written = await bridge().projectDoc(id)
   if (written !== null && written.trim() === '') await bridge().saveProjectDoc(id, text)
 }

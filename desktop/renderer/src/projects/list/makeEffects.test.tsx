@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Project } from '../../../../bridge/projects'
+import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'
 import { fakeBridge, isShown, press, show } from '../../state/testPage'
 import { MakeAll } from '../result/MakeButtons'
-import { dropAfterExport, makeAfterExport } from './makeEffects'
+import { dropAfterExport, makeAfterExport, resumeMakes } from './makeEffects'
 
 const project = (more: Partial<Project> = {}) =>
   ({ id: 'a', status: 'done', hasResult: true, updatedAt: 1, ...more }) as Project
@@ -54,6 +55,20 @@ test('a refused second step makes nothing of the earlier result', async () => {
   patchLocal('a', { step: undefined })
   await later()
   expect([asked, getProjects().queuing]).toEqual([[], {}])
+})
+
+test('a page that was loaded anew keeps what the one before promised, where a new result came', async () => {
+  const listed = [project({ updatedAt: 2 }), project({ id: 'b' }), project({ id: 'c' })]
+  const answer = { result: { styles }, projects: listed }
+  const asked = core({
+    localProjects: async () => Object.fromEntries(listed.map(({ id }) => [id, { folder: true }])) as never,
+    api: async () => ({ status: 200, json: answer }),
+  })
+  writeKept(KEPT.toMake, { a: 1, b: 1, c: 1 })
+  patchLocal('c', { step: 'audio' })
+  await resumeMakes()
+  await vi.waitFor(() => expect(asked).toEqual(['a S1 S1', 'a S2 S2', 'a S3 S3']))
+  await vi.waitFor(() => expect(getProjects().queuing).toEqual({ c: true }))
 })
 
 test('a stop while the styles are asked for takes back the one that was just queued', async () => {

@@ -6,11 +6,13 @@ import type { GetHubResult } from '../../../../bridge/videoResult'
 import { storedAi } from '../../ai/chatAi'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'
-import { onForgotten } from '../../state/member'
+import { KEPT, keptById } from '../../state/kept'
+import { onBack, onForgotten } from '../../state/member'
 import { getProjects, isMade, resolveNames, setQueuing, subscribeProjects } from '../../state/projects'
 import { makeTasksOf } from '../../tasks/estimate'
 import { exportsNow, isActive } from '../../tasks/exports'
 import { stringsFor } from '../../words/useStrings'
+import { loadProjects } from './loadProjects'
 
 /** Asking again for a style that is being made, or that was stopped, makes nothing twice. */
 export function makeEffect(id: string, style: string, title: string): Promise<QueueAnswer> {
@@ -22,10 +24,8 @@ export function makeEffect(id: string, style: string, title: string): Promise<Qu
 
 /** Asks for each style of the project's result, one after the other. */
 export async function makeAll(id: string, signal?: AbortSignal) {
-  const { result } = await api<{ result?: GetHubResult | null }>(
-    'GET',
-    `/api/projects/${encodeURIComponent(id)}`,
-  ).catch(() => ({ result: null }))
+  const path = `/api/projects/${encodeURIComponent(id)}`
+  const { result } = await api<{ result?: GetHubResult | null }>('GET', path)
   for (const { id: style, title } of result?.styles ?? []) {
     if (signal?.aborted) return
     const answer = await makeEffect(id, style, title)
@@ -36,6 +36,8 @@ export async function makeAll(id: string, signal?: AbortSignal) {
 
 /** By project: the `updatedAt` that it had when its second step began. */
 const waiting = new Map<string, number>()
+/** The same until every style was asked for: the page may be loaded anew before. */
+const promised = keptById(KEPT.toMake)
 /** The projects whose styles are being asked for. */
 const asking = new Map<string, AbortController>()
 let stopWatching: (() => void) | null = null
@@ -47,14 +49,39 @@ onForgotten(() => {
 /** Waits for the project's next result and then asks for an effect of each of its styles. */
 export function makeAfterExport(id: string) {
   const project = getProjects().projects.find(project => project.id === id)
-  waiting.set(id, project?.updatedAt ?? 0)
+  const updatedAt = project?.updatedAt ?? 0
+  promised.write(id, updatedAt)
+  waitForResult(id, updatedAt)
+}
+
+function waitForResult(id: string, updatedAt: number) {
+  waiting.set(id, updatedAt)
   stopWatching ??= subscribeProjects(startDue)
   setQueuing(id, true)
 }
 
+/** Keeps what an earlier page promised. The steps that run must be known by now. */
+export async function resumeMakes() {
+  const left = Object.entries(promised.all()).filter(([id]) => !waiting.has(id) && !asking.has(id))
+  if (left.length === 0) return
+  await loadProjects()
+  const { projects, local } = getProjects()
+  for (const [id, updatedAt] of left) {
+    const project = projects.find(project => project.id === id)
+    // Without a newer result the step ended together with the application.
+    const isOn = project && (local[id]?.step || (isMade(project) && project.updatedAt !== updatedAt))
+    if (isOn) waitForResult(id, Number(updatedAt))
+    else promised.drop(id)
+  }
+  startDue()
+}
+
+onBack(() => void resumeMakes().catch(() => {}))
+
 /** Ends that wait, and a pass that still asks for effects. */
 export function dropAfterExport(id: string) {
   waiting.delete(id)
+  promised.drop(id)
   asking.get(id)?.abort()
   setQueuing(id, false)
 }
@@ -87,8 +114,9 @@ async function startPass(id: string) {
   asking.set(id, pass)
   try {
     await makeAll(id, pass.signal)
+    if (!waiting.has(id)) promised.drop(id)
   } catch {
-    // The core is gone; the buttons ask again.
+    // The core or the server is gone. It is tried again once they are back, and the buttons ask too.
   } finally {
     if (asking.get(id) === pass) asking.delete(id)
     if (!pass.signal.aborted && !waiting.has(id)) setQueuing(id, false)
