@@ -13,9 +13,6 @@ const OWN = ['get-start', 'pic-start', 'add-start', 'chat-box', 'project-files']
   .join()
 const isOverOwn = ({ target }: Event) => target instanceof Element && target.closest(OWN) !== null
 
-/** No event tells for sure that a drag has left the window or was cancelled; they just stop coming. */
-const GONE_MS = 200
-
 const TARGETS: Record<'picture' | 'video', { id: HubTab; Icon: LucideIcon }[]> = {
   picture: [{ id: 'pic', Icon: ImageUp }],
   video: [
@@ -30,17 +27,13 @@ export function DropAnywhere() {
   const [over, setOver] = useState<HubTab | null>(null)
 
   useEffect(() => {
-    let gone: ReturnType<typeof setTimeout> | undefined
     const clear = () => {
-      clearTimeout(gone)
       setKind(null)
       setOver(null)
     }
     const onDragOver = (event: globalThis.DragEvent) => {
       const dragged = kindOf(event)
       if (!dragged) return
-      clearTimeout(gone)
-      gone = setTimeout(clear, GONE_MS)
       setKind(isOverOwn(event) ? null : dragged)
     }
     const onDrop = (event: globalThis.DragEvent) => {
@@ -48,12 +41,18 @@ export function DropAnywhere() {
       if (!isOverOwn(event)) event.preventDefault()
       clear()
     }
+    const onDragLeave = ({ relatedTarget }: globalThis.DragEvent) => relatedTarget === null && clear()
     addEventListener('dragover', onDragOver)
+    addEventListener('dragleave', onDragLeave)
     addEventListener('drop', onDrop)
+    // Nothing tells of a drag that was cancelled, but the mouse itself moves again only after it. That no more events
+    // come says nothing: the hand may rest, or the computer be busy, and a drop follows all the same.
+    addEventListener('mousemove', clear)
     return () => {
-      clearTimeout(gone)
       removeEventListener('dragover', onDragOver)
+      removeEventListener('dragleave', onDragLeave)
       removeEventListener('drop', onDrop)
+      removeEventListener('mousemove', clear)
     }
   }, [])
 

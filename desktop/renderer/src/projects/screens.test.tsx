@@ -98,7 +98,6 @@ const dragOver = (target: EventTarget, ...types: (string | null)[]) =>
 const targets = () => ['get', 'pic', 'add'].filter(id => isShown(`drop-${id}`))
 
 test('what a drag over the window offers, and that it goes with the drag', async () => {
-  vi.useFakeTimers()
   fakeBridge({})
   await show(
     <>
@@ -116,12 +115,15 @@ test('what a drag over the window offers, and that it goes with the drag', async
   expect(targets()).toEqual(['get', 'add'])
   await dragOver(document.querySelector('#inner')!, 'video/mp4')
   expect(targets()).toEqual([])
-  await dragOver(document.body, 'video/mp4')
-  await act(async () => vi.advanceTimersByTime(199))
-  expect(isShown('drop-anywhere')).toBe(true)
-  await act(async () => vi.advanceTimersByTime(1))
-  expect(isShown('drop-anywhere')).toBe(false)
-  vi.useRealTimers()
+  for (const [event, relatedTarget, isOver] of [
+    ['dragleave', document.body, false], // from one element to the next
+    ['dragleave', null, true],
+    ['mousemove', null, true], // the drag was cancelled
+  ] as const) {
+    await dragOver(document.body, 'video/mp4')
+    await act(async () => void dispatchEvent(Object.assign(new Event(event), { relatedTarget })))
+    expect(isShown('drop-anywhere')).toBe(!isOver)
+  }
 })
 
 // A browser drops nothing on what did not accept the pointer's way onto it, and a drop may follow at once.
