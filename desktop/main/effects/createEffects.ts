@@ -32,6 +32,7 @@ import { lookAt, versionOf } from './library/folderLook'
 import { createGalleryResponse } from './library/galleryResponse'
 import { createEffectScan, type Effect } from './library/scanEffects'
 import { createSettling } from './library/settleLibrary'
+import { filmsRead } from './library/sourceHash'
 import { createChangeGathering } from './library/watchEffects'
 import { createDownloads } from './packs/downloadPack'
 import { createEffectListSending } from './packs/sendEffectList'
@@ -69,7 +70,7 @@ export function createEffects(deps: EffectsDeps) {
   const busy = createBusyMarks()
   const earlier = createEarlierLibrary(join(deps.userDataDir, 'effects'))
   const { read, readFiles, readTexts } = createEffectReader(earlier.withSavedCues)
-  const scanEffects = createEffectScan({ read })
+  const scanEffects = createEffectScan({ read, onRead: () => onEffectsChanged([]) })
   const index = createEffectIndex(() => {
     const folder = root()
     const library = folder ? scanEffects(folder) : []
@@ -80,6 +81,7 @@ export function createEffects(deps: EffectsDeps) {
   const { bringFonts, buildEffectFolder, bundlePage, servedScript } = createEffectBuild(appDir)
   const builds = createBuilds({
     async buildEffectFolder(folder, id) {
+      await filmsRead(folder)
       keepUnchanged(folder, bringFonts(folder))
       return buildEffectFolder(folder, id)
     },
@@ -100,6 +102,7 @@ export function createEffects(deps: EffectsDeps) {
     builds,
     stillsOf: stills.stillsOf,
     folderOf: projects.folderOf,
+    onRead: effect => onEffectsChanged([effect.id]),
   })
   const { scheduleDescribe } = createDescribing({
     ai: deps.ai,

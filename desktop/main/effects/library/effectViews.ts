@@ -8,7 +8,7 @@ import { LIVE_SOURCE } from './effectFiles'
 import { canvasOf, type EffectTexts, rawCuesOf, templateOf, typesOf } from './effectTexts'
 import { bornAtMs, type FolderLook, lookAt, markOf } from './folderLook'
 import type { Effect } from './scanEffects'
-import { isChanged } from './sourceHash'
+import { filmsRead, isChanged } from './sourceHash'
 
 export type EffectViews = ReturnType<typeof createEffectViews>
 
@@ -19,7 +19,16 @@ export function createEffectViews(deps: {
   stillsOf: (effect: Effect) => EffectStill[]
   /** The folder of a project on this computer. */
   folderOf: (projectId: string) => string | null
+  /** More is known of the effect than in its last view. */
+  onRead: (effect: Effect) => void
 }) {
+  /** An effect whose films are still to be read counts as unchanged until then. */
+  function isKnownAsChanged(effect: Effect, { walk }: FolderLook): boolean {
+    const reading = effect.base === null ? null : filmsRead(effect.dir, walk)
+    void reading?.then(() => deps.onRead(effect))
+    return !reading && isChanged(effect, walk)
+  }
+
   return function viewOf(
     effect: Effect,
     look: FolderLook = lookAt(effect.dir),
@@ -51,7 +60,7 @@ export function createEffectViews(deps: {
       unfinished: effect.unfinished,
       // Nobody is left to ask about an effect whose project is gone: it is the member's.
       unsaved: effect.unsaved && origin.kind === 'made' && deps.folderOf(origin.project) !== null,
-      changed: isChanged(effect, look.walk),
+      changed: isKnownAsChanged(effect, look),
       source: look.walk.files.has(LIVE_SOURCE),
       summary: asString(template.summary),
       still: template.still === true,

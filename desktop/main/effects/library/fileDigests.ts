@@ -2,13 +2,15 @@
 // large file is kept, and the file is read only once, wherever it is moved.
 
 import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { closeSync, createReadStream, openSync, readSync, type Stats, statSync } from 'node:fs'
 import { asList } from '../../../../shared/narrow'
 import { writeAtomic } from '../../../../shared/node/wholeFile'
 import { readJson } from '../../base/jsonFiles'
 import { report } from '../../base/report'
 
 const LARGE = 256 * 1024
+/** The application would stand still while such a file is read at once. */
+const HUGE = 32 * 1024 * 1024
 const MOST = 10_000
 const SAVE_MS = 2000
 
@@ -18,15 +20,31 @@ let saveSoon = () => {}
 
 /** Fails when the file cannot be read. */
 export function digestOf(file: string): string {
-  const { ino, size, mtimeMs } = statSync(file)
-  if (size < LARGE) return read(file)
-  const key = `${ino} ${size} ${mtimeMs}`
-  const before = known.get(key)
-  const digest = before ?? read(file)
-  known.delete(key)
-  known.set(key, digest)
-  if (!before) saveSoon()
+  const stats = statSync(file)
+  if (stats.size < LARGE) return read(file)
+  const before = known.get(keyOf(stats))
+  return keep(stats, before ?? read(file), before === undefined)
+}
+
+const keyOf = ({ ino, size, mtimeMs }: Stats) => `${ino} ${size} ${mtimeMs}`
+
+function keep(stats: Stats, digest: string, isNew: boolean): string {
+  known.delete(keyOf(stats))
+  known.set(keyOf(stats), digest)
+  if (isNew) saveSoon()
   return digest
+}
+
+const triedAhead = new Set<string>()
+export const isUnreadFilm = (stats: Stats) =>
+  stats.size >= HUGE && !known.has(keyOf(stats)) && !triedAhead.has(keyOf(stats))
+
+/** Reads a file bit by bit, so that `digestOf` knows it at once. Tried only once: what is closed to us stays so. */
+export async function readAhead(file: string, stats: Stats) {
+  triedAhead.add(keyOf(stats))
+  const hash = createHash('sha256')
+  for await (const part of createReadStream(file, { highWaterMark: block.length })) hash.update(part as Buffer)
+  keep(stats, hash.digest('hex'), true)
 }
 
 const block = Buffer.alloc(1024 * 1024)

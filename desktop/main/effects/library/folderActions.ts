@@ -20,7 +20,7 @@ import { CONTENT, isEffectFolder, newId, readMeta, writeEffectMeta } from './eff
 import type { EffectIndex } from './effectIndex'
 import { identifyCopy } from './newEffect'
 import type { Effect } from './scanEffects'
-import { filesHash, sourceFiles, sourceHash } from './sourceHash'
+import { filesHash, filmsRead, sourceFiles, sourceHash } from './sourceHash'
 
 export const workDir = (root: string) => join(effectsDir(root), '.tmp')
 
@@ -231,6 +231,7 @@ export async function copyEffectFolder(
   mkdirSync(work, { recursive: true })
   try {
     await cloneEffect(effect.dir, partDir)
+    await filmsRead(partDir)
     const id = newId()
     identifyCopy(partDir, id, effect)
     const dir = freeDir(dirname(effect.dir), name)

@@ -18,7 +18,7 @@ import { effectsDir } from '../../projects/projectFolders'
 import { CONTENT, EFFECT_META, isEffectFolder, newId, TEMPLATE, writeEffectMeta } from './effectFiles'
 import type { EffectReader } from './effectTexts'
 import { pointPlayer } from './newEffect'
-import { sourceHash } from './sourceHash'
+import { filmsRead, sourceHash } from './sourceHash'
 
 export type Effect = {
   id: string
@@ -40,7 +40,12 @@ export type Effect = {
 
 const order = new Intl.Collator()
 
-export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
+export function createEffectScan(
+  reader: Pick<EffectReader, 'read'> & {
+    /** The next scan finds an effect that this one could not take in yet. */
+    onRead?: () => void
+  },
+) {
   /** Which folder held an id at the last scan: it keeps the id when a copy of it turns up. */
   let owners = new Map<string, string>()
   /** What a folder was called before its effect.json broke. */
@@ -71,6 +76,11 @@ export function createEffectScan(reader: Pick<EffectReader, 'read'>) {
   function adopt(place: Pick<Effect, 'dir' | 'name' | 'group'>): Effect | null {
     const { dir } = place
     if (!existsSync(join(dir, TEMPLATE)) || !existsSync(join(dir, CONTENT))) return null
+    const reading = filmsRead(dir)
+    if (reading) {
+      void reading.then(reader.onRead)
+      return null
+    }
     const id = newId()
     try {
       const base = sourceHash(dir)

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { isUnfinished } from '../../../../shared/node/wholeFile'
-import { reportUnless } from '../../base/report'
+import { orReport, reportUnless } from '../../base/report'
 import { statsOf } from '../../base/statsOf'
 import { EFFECT_META, TEMPLATE } from './effectFiles'
-import { digestOf } from './fileDigests'
+import { digestOf, isUnreadFilm, readAhead } from './fileDigests'
 
 /** What one walk over an effect's sources finds. Pass it on, and hash, build need and view share the walk. */
 export type SourceWalk = {
@@ -56,6 +56,24 @@ export function walkSources(folder: string): SourceWalk {
     signature.push(`${path}:${stats.size}:${stats.mtimeMs}`)
   }
   return { paths, files, signature: signature.join('|') }
+}
+
+const aheads = new Map<string, Promise<void>>()
+
+/** Reads the films of an effect before they are hashed: that may take seconds. Null when all of them are known. */
+export function filmsRead(folder: string, walk = walkSources(folder)): Promise<void> | null {
+  const reading = aheads.get(folder)
+  if (reading) return reading
+  const unread = [...walk.files].filter(([, stats]) => isUnreadFilm(stats))
+  if (unread.length === 0) return null
+  const read = async () => {
+    for (const [path, stats] of unread) await readAhead(join(folder, path), stats)
+  }
+  const ahead = read()
+    .catch(orReport('Reading a film of an effect', undefined))
+    .finally(() => aheads.delete(folder))
+  aheads.set(folder, ahead)
+  return ahead
 }
 
 /** Covers names and bytes of the files, in the order given. Fails when one of them cannot be read. */

@@ -18,7 +18,7 @@ import { cloneEffect, workDir } from './folderActions'
 import { pointPlayer } from './newEffect'
 import { replaceFolder } from './replacedFolders'
 import type { Effect } from './scanEffects'
-import { isChanged, sourceHash, walkSources } from './sourceHash'
+import { filmsRead, isChanged, sourceHash, walkSources } from './sourceHash'
 
 export type SplitDeps = {
   /** Somebody works in the effect's folder or draws it: it waits for the next run. */
@@ -76,6 +76,7 @@ async function splitFolder(root: string, effect: Effect, parts: Parts, deps: Spl
     for (const type of used) {
       const dir = used.length === 1 ? newDir : freeDir(newDir, asString(type.name).trim() || type.class)
       await cloneEffect(effect.dir, dir)
+      await filmsRead(dir)
       makePiece(dir, effect, parts, type)
       pieces.set(type.class, dir)
     }
