@@ -24,7 +24,7 @@ import { createDescribing, type DescribingAi } from './library/describeEffects'
 import { createEarlierLibrary } from './library/earlierLibrary'
 import { LIVE_SOURCE } from './library/effectFiles'
 import { createEffectIndex } from './library/effectIndex'
-import { createEffectReader } from './library/effectTexts'
+import { createEffectReader, typesOf } from './library/effectTexts'
 import { createEffectViews, isListed, listEntry } from './library/effectViews'
 import { keepDigests } from './library/fileDigests'
 import { createFolderActions, keepUnchanged, writeInfo } from './library/folderActions'
@@ -171,6 +171,7 @@ export function createEffects(deps: EffectsDeps) {
     for (const effect of effects) builds.scheduleBuild(effect)
     onEffectsChanged(effects.map(effect => effect.id))
     if (names.has('')) void settling.settleLibrary()
+    else if (effects.some(({ dir }) => typesOf(readTexts(dir)).length > 1)) settling.settleAtRest()
   })
 
   function listEffects(names?: unknown): EffectView[] {
@@ -230,7 +231,7 @@ export function createEffects(deps: EffectsDeps) {
       void settling.settleLibrary()
     },
     close() {
-      for (const part of [changes, list, builds, stills, films, downloads]) part.close()
+      for (const part of [changes, settling, list, builds, stills, films, downloads]) part.close()
       forgetDigests()
     },
 

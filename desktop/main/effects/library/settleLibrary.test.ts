@@ -65,6 +65,18 @@ test('an effect of several types becomes a group of those that are used', async 
   ])
 })
 
+test('an effect of several types that is dropped in comes apart once its files rest', async () => {
+  const { start, put, library, change } = testLibrary()
+  const putPair = (name: string) => withTypes(put(name).dir, types, [cueOf('a'), cueOf('c')])
+  const isApart = (name: string) => expect(readdirSync(join(library, name))).toEqual(['Big-title', 'c'])
+  putPair('There before')
+  start()
+  await vi.waitFor(() => isApart('There before'))
+  putPair('Sale')
+  change('Effects/Sale/template.json')
+  await vi.waitFor(() => isApart('Sale'), 30_000)
+})
+
 test('a crash or a locked folder in the middle of a split costs nothing', async () => {
   const { start, put, library, trashDir } = testLibrary()
   const work = join(library, '.tmp')

@@ -7,6 +7,9 @@ import { clearWork } from './replacedFolders'
 import type { Effect } from './scanEffects'
 import { splitFolders } from './splitFolders'
 
+/** Somebody may still be copying files in. */
+const REST_MS = 5000
+
 /** Brings what crashes, earlier versions and other tools left into the form that the library has today. */
 export function createSettling(deps: {
   root: () => string | null
@@ -25,16 +28,25 @@ export function createSettling(deps: {
       if (root) await work(root)
     }).catch(error => report('Settling the effect library', error))
 
+  const settleLibrary = () =>
+    inTurn(async root => {
+      const moved = await deps.earlier.migrateLegacy(root, scan, trash)
+      const split = await splitFolders(root, scan(), { isInUse: deps.isInUse, trash })
+      if (moved.length + split.length === 0) return
+      scan()
+      deps.changed([...moved, ...split])
+    })
+  let resting: NodeJS.Timeout | undefined
+
   return {
     /** Before anything else is put into the work folder. */
     clearWork: () => inTurn(root => clearWork(root, scan, trash)),
-    settleLibrary: () =>
-      inTurn(async root => {
-        const moved = await deps.earlier.migrateLegacy(root, scan, trash)
-        const split = await splitFolders(root, scan(), { isInUse: deps.isInUse, trash })
-        if (moved.length + split.length === 0) return
-        scan()
-        deps.changed([...moved, ...split])
-      }),
+    settleLibrary,
+    /** Once nothing has asked for it for a while. */
+    settleAtRest() {
+      clearTimeout(resting)
+      resting = setTimeout(() => void settleLibrary(), REST_MS)
+    },
+    close: () => clearTimeout(resting),
   }
 }
