@@ -6,6 +6,7 @@ import { createOldComparisons } from '../agent/oldComparisons'
 import { orReport } from '../base/report'
 import type { Effects } from '../effects/createEffects'
 import { describedByMaker } from '../effects/library/descriptions'
+import { withLibraryRoom } from '../effects/library/libraryRoom'
 import type { Runner } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
 import type { LocalAi } from '../local-ai/localAi'
@@ -72,6 +73,7 @@ export function startAgent(
     runs: localAi.runs,
   })
 
+  const root = () => (projects.rootReady() ? projects.projectsRoot() : null)
   const makeEffect: Runner = (args, context) => {
     if (finder.isPicture(asString(args[0]))) return pictures.makeElement(args, context)
     return localMake.isReady() ? localMake.makeEffectLocal(args, context) : makeEffectApi(args, context)
@@ -87,7 +89,7 @@ export function startAgent(
   return {
     wakeHands: agent.wakeHands,
     extractResponse,
-    runners: { 'effect-make': makeEffect },
+    runners: { 'effect-make': withLibraryRoom(root, makeEffect) },
     handlers: agentHandlers({
       agent,
       queue,

@@ -43,7 +43,8 @@ export const isUnreadFilm = (stats: Stats) =>
 export async function readAhead(file: string, stats: Stats) {
   triedAhead.add(keyOf(stats))
   const hash = createHash('sha256')
-  for await (const part of createReadStream(file, { highWaterMark: block.length })) hash.update(part as Buffer)
+  for await (const part of createReadStream(file, { highWaterMark: block.length }))
+    hash.update(part as Buffer)
   keep(stats, hash.digest('hex'), true)
 }
 

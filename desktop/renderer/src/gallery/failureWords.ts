@@ -4,7 +4,7 @@ const wordFor = <Words extends Record<string, string>>(words: Words, code: strin
   Object.hasOwn(words, code) ? words[code]! : words[other]!
 
 export const downloadFailure = ({ failures, gallery }: Strings, code: string): string =>
-  code === 'no-effect' || code === 'disk-full'
+  code === 'no-effect' || code === 'disk-full' || code === 'no-root'
     ? failures[code]
     : wordFor(gallery.downloadFailed, code, 'broken')
 

@@ -1,13 +1,16 @@
 import type { Strings } from '../words/tables'
 
 /** Words for the error of a task. A text without words of its own is shown as it is. */
-export function taskFailureText({ failures, exports }: Strings, error: string | null): string {
-  const text = error ?? ''
+export const taskFailureText = (t: Strings, error: string | null): string =>
+  knownFailure(t, error ?? '') ?? error ?? ''
+
+/** Null for an error that there are no words for. */
+export function knownFailure({ failures, exports }: Strings, text: string): string | null {
   if (Object.hasOwn(failures, text)) return failures[text as keyof typeof failures]
   // What the system says of a file names its whole path, and no way out.
   if (/ENOSPC|No space left on device/i.test(text)) return failures['disk-full']
   if (/\b(EACCES|EPERM|EROFS)\b|Permission denied|Read-only file system/.test(text)) return exports.notAllowed
-  return text
+  return null
 }
 
 /** The same for exports, where some codes mean something of their own. */

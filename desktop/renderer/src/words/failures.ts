@@ -11,6 +11,7 @@ export const en = {
   lost: 'It stopped without an answer. Try again.',
   local: "It didn't work on this computer. Copy the task ID in ⋯ and send it to us.",
   'disk-full': 'The disk is full. Make some room, then try again.',
+  'no-root': "The folder that holds your effects isn't there. Is its disk plugged in?",
   offline: "Can't reach the server. Check the connection and try again.",
   'no-frames': 'No stills could be taken from this video.',
   'local-ai':
@@ -52,6 +53,7 @@ export const zh: typeof en = {
   lost: '没等到结果就断了，再来一遍。',
   local: '在这台电脑上没做成。把「⋯」里的任务编号复制给我们。',
   'disk-full': '磁盘满了，腾出一些空间后再试。',
+  'no-root': '放特效的文件夹不在了，它所在的磁盘接上了吗？',
   offline: '连不上服务器，检查网络后再试。',
   'no-frames': '这条视频没截到图。',
   'local-ai':

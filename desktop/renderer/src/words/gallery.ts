@@ -160,7 +160,6 @@ export const en = {
       'too-new': 'This effect needs a newer Lumaquill. Update the app first.',
       broken: "The download didn't arrive whole. Try again.",
       busy: "It's already downloading.",
-      'no-root': "The folder that holds your effects isn't there. Is its disk plugged in?",
     },
     fields: {
       words: 'Text',
@@ -353,7 +352,6 @@ export const zh: typeof en = {
       'too-new': '这个特效要新版 Lumaquill，先更新应用。',
       broken: '下载的内容不完整，再试一次。',
       busy: '它已经在下载了。',
-      'no-root': '放特效的文件夹不在了，它所在的磁盘接上了吗？',
     },
     fields: {
       words: '文字',

@@ -1,6 +1,7 @@
 // Why the last run of a project failed, in the member's words.
 import type { Project } from '../../../../bridge/projects'
 import { isPicture, useProjectLocal } from '../../state/projects'
+import { knownFailure } from '../../tasks/errorWords'
 import type { Strings } from '../../words/tables'
 import { forPicture, useFailureText, useStrings } from '../../words/useStrings'
 
@@ -17,7 +18,7 @@ export function useProjectStrings(project: Project): Strings {
 export function useLocalFailure(project: Project): string | null {
   const t = useProjectStrings(project)
   const { failure } = useProjectLocal(project.id)
-  return failure ? (failureWords(t, failure) ?? t.failures.local) : null
+  return failure ? (knownFailure(t, failure) ?? t.failures.local) : null
 }
 
 export function useRunFailure(project: Project): string | null {

@@ -6,6 +6,7 @@ import type { Project } from '../../../../bridge/projects'
 import { Button } from '../../components/ui/button'
 import { setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'
+import { knownFailure } from '../../tasks/errorWords'
 import { isActive } from '../../tasks/exports'
 import { useStrings } from '../../words/useStrings'
 import { MakeEffect } from './MakeButtons'
@@ -34,8 +35,10 @@ export function MakeRow(props: { project: Project; view: StyleView; make: MakeSt
   }
   if (task) {
     const stopped = task.state === 'stopped'
+    const reason = stopped ? null : knownFailure(t, task.error ?? '')
+    const failed = reason ? t.exports.failed(reason) : t.seg.oneFailed
     return (
-      <Bar uiId="making-bar" words={stopped ? t.seg.oneStopped : t.seg.oneFailed} failed={!stopped}>
+      <Bar uiId="making-bar" words={stopped ? t.seg.oneStopped : failed} failed={!stopped}>
         <Button
           variant="outline"
           size="sm"
