@@ -1,6 +1,6 @@
 // What git says about a checkout that a copy was built from. Nothing here touches the files somebody works on there.
 
-import { execFile } from 'node:child_process'
+import { type ExecFileException, execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
 const TIMEOUT_MS = 15_000
@@ -22,14 +22,19 @@ export function gitIn(checkout: string): Git {
   }
 }
 
+/** What it means that git refuses. That it did not end in time means nothing: the next look tells. */
+const refusedIs =
+  <Value>(value: Value) =>
+  (error: unknown): Value => {
+    if ((error as ExecFileException).killed) throw error
+    return value
+  }
+
 export const commitOf = (git: Git, name: string) =>
-  git(['rev-parse', '--verify', '--quiet', `${name}^{commit}`]).catch(() => null)
+  git(['rev-parse', '--verify', '--quiet', `${name}^{commit}`]).catch(refusedIs(null))
 
 const isAncestor = (git: Git, older: string, newer: string) =>
-  git(['merge-base', '--is-ancestor', older, newer]).then(
-    () => true,
-    () => false,
-  )
+  git(['merge-base', '--is-ancestor', older, newer]).then(() => true, refusedIs(false))
 
 /** The commit to build: what is here together with what others sent in. */
 export async function buildTarget(git: Git): Promise<{ commit: string; conflict: boolean }> {
@@ -38,7 +43,7 @@ export async function buildTarget(git: Git): Promise<{ commit: string; conflict:
   if (!theirs || theirs === head || (await isAncestor(git, theirs, head)))
     return { commit: head, conflict: false }
   if (await isAncestor(git, head, theirs)) return { commit: theirs, conflict: false }
-  const merged = await git(['merge-tree', '--write-tree', head, theirs]).catch(() => null)
+  const merged = await git(['merge-tree', '--write-tree', head, theirs]).catch(refusedIs(null))
   if (!merged) return { commit: head, conflict: true }
 
   // Dated by its parents, so that the same two make the same commit at every look.
