@@ -43,6 +43,7 @@ export const MAC_SUBJECTS = `
 ObjC.import('Foundation')
 ObjC.import('Vision')
 ObjC.import('CoreImage')
+ObjC.import('CoreGraphics')
 
 const context = $.CIContext.context
 const grey = $.CGColorSpaceCreateDeviceGray()
