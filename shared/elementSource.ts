@@ -43,6 +43,8 @@ type Words = {
   lines: Line[]
   /** The colours that were found. */
   colors?: string[]
+  /** Where the picture lay when its words were found. */
+  place?: { x: number; y: number; width: number; height: number }
 }
 
 export type Letter = {
@@ -138,7 +140,18 @@ function Typed({ texts, only }: { texts: string[]; only?: number[] }) {
     return shapes.get(wanted)!
   })
   return (
-    <svg width={canvas.width} height={canvas.height} style={{ ...WHOLE, maxWidth: 'none', opacity: part('picture')('opacity') }}>
+    <svg
+      width={canvas.width}
+      height={canvas.height}
+      style={{
+        ...WHOLE,
+        maxWidth: 'none',
+        overflow: 'visible',
+        opacity: part('picture')('opacity'),
+        transform: 'matrix(' + moved().join() + ')',
+        transformOrigin: '0 0',
+      }}
+    >
       {worn(drawn.map(({ path }) => path).join(''))}
       {drawn.map(({ path, bands }, index) => {
         if (upper === lower) return <path key={index} d={path} fill={upper} />
@@ -234,7 +247,7 @@ function placed(text: string, line: Line) {
     const s = along((x + ink.left) / ink.ink)
     const [top, bottom] = [curveAt(line.top, s), curveAt(line.bottom, s)]
     const depth = ((y + (foreign ? ink.ascent : line.ascent * EM)) * scale) / tall
-    return onCanvas(line, s, top + depth * (bottom - top))
+    return asFound(line, s, top + depth * (bottom - top))
   }
   return { ink, along, lay }
 }
@@ -253,11 +266,24 @@ const onto = (() => {
   const h = (ux * sy - sx * uy) / size
   return [bx - ax + g * bx, dx - ax + h * dx, ax, by - ay + g * by, dy - ay + h * dy, ay, g, h, 1]
 })()
-function onCanvas(line: Line, s: number, v: number): Point {
+function asFound(line: Line, s: number, v: number): Point {
   const x = line.x[0] + s * (line.x[1] - line.x[0])
   const y = line.y[0] + v * (line.y[1] - line.y[0])
   const depth = onto[6] * x + onto[7] * y + onto[8] || 1e-9
   return [(onto[0] * x + onto[1] * y + onto[2]) / depth, (onto[3] * x + onto[4] * y + onto[5]) / depth]
+}
+
+/** The words go along with a picture that was moved or enlarged since they were found. */
+function moved() {
+  const p = part('picture')
+  const { x, y, width, height } = words?.place ?? { x: p('x'), y: p('y'), width: p('width'), height: p('height') }
+  const [across, down] = [p('width') / width, p('height') / height]
+  return [across, 0, 0, down, p('x') - x * across, p('y') - y * down]
+}
+function onCanvas(line: Line, s: number, v: number): Point {
+  const [x, y] = asFound(line, s, v)
+  const [across, , , down, right, lower] = moved()
+  return [x * across + right, y * down + lower]
 }
 
 function shapesIn(lines: string[], wanted: number | 'all'): Shape[] {
@@ -284,7 +310,7 @@ function bandsAlong(line: Line, start: number, end: number): Band[] {
   const at = (band: number, depth: number) => {
     const s = start + ((end - start) * band) / BANDS
     const [top, bottom] = [curveAt(line.top, s), curveAt(line.bottom, s)]
-    return onCanvas(line, s, top + depth * (bottom - top))
+    return asFound(line, s, top + depth * (bottom - top))
   }
   return Array.from({ length: BANDS }, (_, band) => {
     const [from, to] = [at(band + 0.5, 0), at(band + 0.5, 1)]

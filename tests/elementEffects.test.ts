@@ -127,6 +127,18 @@ test('the found words are typed, too, once they have another colour', async () =
   expect(pixel(await show('SALE'), left + 8, top + 20)[0]).toBe(0) // the picture is red
 })
 
+test('typed words go along with a picture that was moved and enlarged', async () => {
+  function enlarge(text: string) {
+    const template = JSON.parse(text)
+    Object.assign(template.parts.picture.styles, { x: 20, y: 40, width: 450, height: 150 })
+    return JSON.stringify(template)
+  }
+  const before = reach(await (await openElement({}))('HHH'))
+  const after = reach(await (await openElement({ template: enlarge }))('HHH'))
+  expect([after.top, after.bottom]).toEqual([expect.closeTo(40, -0.7), expect.closeTo(189, -0.7)])
+  expect(after.right - after.left).toBeCloseTo(1.5 * (before.right - before.left), -0.7)
+})
+
 test('typed words wear the rims and the shadow of the found ones', async () => {
   const rims = [
     { color: '#ff00ff', width: 4 },

@@ -17,7 +17,7 @@ import { isChanged } from '../effects/library/sourceHash'
 import { BACKGROUND, type ElementCut, type ElementCuts } from '../kit/pictures/elementFolder'
 import { addStyle, dropStyles, type KnownStyle, readStyles } from '../projects/resultStyles'
 import { ensureCuts, withBackground } from './cutElements'
-import { type ElementParts, elementLink, type Layer } from './elementEffect'
+import { type ElementParts, elementLink, hasWords, type Layer, placeOf } from './elementEffect'
 import type { EffectDeps, ElementEffects } from './elementEffects'
 import { freeTitle, NAMES } from './finderNames'
 import { boxOf, type KeptElements } from './keptElements'
@@ -80,13 +80,15 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
       const cut = await kit('composePicture', { ...cuts.canvas, layers: places, target })
       if (!cut) return null
 
+      const [single, ...others] = chosen
+      const copied = others.length === 0 && single ? wordsOf(single) : null
       const kinds = new Set(chosen.map(({ element }) => element.kind))
       const taken = [...kept.elements, ...styles].map(({ title }) => title)
       const element: PictureElement = {
         id: newId,
         kind: kinds.size === 1 ? chosen[0]!.element.kind : 'other',
         title: whole ? freeTitle(NAMES[names].whole, taken) : titleOf(chosen, styled, taken, names),
-        text: chosen.length === 1 ? chosen[0]!.element.text : null,
+        text: copied ? single!.element.text : null,
         solid: false,
         box: boxOf(cut.outline),
         outline: cut.outline,
@@ -95,7 +97,7 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
       }
       store.writeCuts(id, { ...cuts, cuts: { ...cuts.cuts, [newId]: cut } })
       store.write(id, { ...kept, elements: [...kept.elements, element] })
-      const parts = { element, cut: { ...cut, canvas: cuts.canvas }, letters: null, layers }
+      const parts = { element, cut: { ...cut, canvas: cuts.canvas }, letters: null, layers, copied }
       const made = await addMade(id, folder, parts, names)
       if (!made) store.write(id, kept)
       return made
@@ -121,6 +123,12 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
       return { file: drawnFile, name, x: 0, y: 0, ...canvas }
     const cut = cuts[element.id]
     return cut ? { file: join(dir, `cut-${element.id}.png`), name, ...placeOf(cut) } : null
+  }
+
+  /** The folder of its effect, when words can be typed into it. They can be typed into a copy, too. */
+  function wordsOf({ style }: Chosen): string | null {
+    const effect = effects.find(linkedEffect(style.effect))
+    return effect && hasWords(effect.dir) ? effect.dir : null
   }
 
   /** The style and the effect of a new element, or neither. */
@@ -181,9 +189,11 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
     const parts = isRecord(template?.parts) ? template.parts : {}
     if (!effect || !isRecord(parts.picture) || !isRecord(parts.picture.styles)) return
     const styles = { ...parts.picture.styles, ...placeOf(cut) }
+    const words = isRecord(template?.words) && { words: { ...template.words, place: placeOf(cut) } }
     copyFileSync(file, join(effect.dir, 'public', 'picture.png'))
     writeJson(join(effect.dir, TEMPLATE), {
       ...template,
+      ...words,
       parts: { ...parts, picture: { ...parts.picture, styles } },
     })
     await elementEffects.rebuilt(effect)
@@ -191,8 +201,6 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
 
   return { addElement, addWhole, addBackground }
 }
-
-const placeOf = ({ x, y, width, height }: ElementCut) => ({ x, y, width, height })
 
 function titleOf(chosen: Chosen[], styled: Chosen[], taken: string[], names: NamesLanguage): string {
   const words = NAMES[names]

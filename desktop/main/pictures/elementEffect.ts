@@ -1,12 +1,14 @@
 // An effect that shows a piece of a picture as a still. Nobody has to write its source: the pieces differ only in
 // their pictures, their places and their words.
 
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
 import { type EffectMeta, type EffectTemplate, effectLink } from '../../../shared/effectFormat'
 import { ELEMENT_EFFECT, elementSpec } from '../../../shared/elementSource'
 import { LAYERS_EFFECT } from '../../../shared/layersSource'
 import { LETTERS } from '../../../shared/letterSource'
+import { isRecord } from '../../../shared/narrow'
+import { readRecord } from '../../../shared/node/readEffectFile'
 import { HOWTO } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import type { PictureElement } from '../../bridge/found'
@@ -30,11 +32,19 @@ export type ElementParts = {
   letters: LetterFit | null
   /** Back to front. More than one makes an effect of layers. */
   layers?: Layer[]
+  /** The folder of an effect of which this one is to be a copy, as it is now. */
+  copied?: string | null
 }
+
+/** What a template keeps of the words as they were found, beside the values that can be changed. */
+export type FoundWords = LetterFit['words'] & { colors: string[]; place: Place }
+
+export const placeOf = ({ x, y, width, height }: Place): Place => ({ x, y, width, height })
 
 const CLASS = 'element'
 export const elementLink = (effect: string) => effectLink(effect, CLASS)
 
+const SOURCE = join('src', 'Effect.tsx')
 const SPEC_FILE = join('src', 'spec.ts')
 
 /** Writes the sources, over those that are there. `elementDir` holds the cut-outs and fonts. */
@@ -50,7 +60,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
   scaffold(folder)
   mkdirSync(join(folder, 'public'), { recursive: true })
   for (const { file, key } of pictures) copyFileSync(file, join(folder, 'public', `${key}.png`))
-  writeFileSync(join(folder, 'src', 'Effect.tsx'), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
+  writeFileSync(join(folder, SOURCE), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
   if (!isLayered) {
     writeFileSync(join(folder, 'src', 'letters.ts'), LETTERS)
     const spec = join(folder, SPEC_FILE)
@@ -82,7 +92,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
     }),
     ...partsOf(letters?.wear, words),
   }
-  const template: EffectTemplate & { words?: LetterFit['words'] & { colors: string[] } } = {
+  const template: EffectTemplate & { words?: FoundWords } = {
     name: basename(folder),
     summary: '',
     canvas: { ...cut.canvas, fps: 30 },
@@ -109,7 +119,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
         .map(([key, name]) => [key, { name, ...(isLength(key) && { unit: 'px' }) }]),
     ),
     ...(letters && {
-      words: { ...letters.words, colors: [letters.color, letters.colorBottom] },
+      words: { ...letters.words, colors: [letters.color, letters.colorBottom], place: placeOf(cut) },
     }),
   }
   writeJson(join(folder, TEMPLATE), template)
@@ -128,6 +138,20 @@ function partsOf(
     { name: index === 0 ? rim : `${rim} ${index + 1}`, styles },
   ])
   return Object.fromEntries([...parts, ...(shadow ? [['shadow', { name, styles: shadow }]] : [])])
+}
+
+/** The effect of a single piece with words that can be typed anew, and nothing else that its member had made of it. */
+export const hasWords = (folder: string): boolean =>
+  isRecord(readRecord(folder, TEMPLATE)?.words) &&
+  existsSync(join(folder, SOURCE)) &&
+  readFileSync(join(folder, SOURCE), 'utf8') === ELEMENT_EFFECT
+
+function copyElement(from: string, folder: string, title: string) {
+  for (const part of ['src', 'public', CONTENT])
+    cpSync(join(from, part), join(folder, part), { recursive: true })
+  const template = readRecord(from, TEMPLATE) as EffectTemplate
+  const types = template.effects.map(type => ({ ...type, name: title }))
+  writeJson(join(folder, TEMPLATE), { ...template, name: basename(folder), effects: types })
 }
 
 export type BuildDeps = {
@@ -159,7 +183,8 @@ export async function buildElement(
   }
   // First of all: a folder without it would count as one that the member brought in.
   writeEffectMeta(dir, { ...meta, unfinished: true })
-  writeElement(elementDir(project), dir, parts, names)
+  if (parts.copied) copyElement(parts.copied, dir, parts.element.title)
+  else writeElement(elementDir(project), dir, parts, names)
   const built = await effects.buildEffect(dir)
   if (!built.ok) throw new Error(built.errors.join('\n'))
   throwIfCancelled(signal)

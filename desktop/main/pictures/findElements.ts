@@ -124,7 +124,12 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     const { cut, background } = await kit('cutPicture', { dir, elements, pieces: kept.pieces ?? {} }, signal)
     log(`${cut} of ${elements.length} cut out${background ? ', and the background' : ''}`)
     if (letters && kept.letters) kept = { ...kept, letters: await lettersOfWhole(id, kept, signal) }
-    store.write(id, background ? { ...kept, elements: withBackground(elements, asked.names) } : kept)
+    store.write(
+      id,
+      background
+        ? { ...kept, elements: withBackground(elements, asked.names) }
+        : { ...kept, noBackground: true },
+    )
     return { status: 200, json: { ...store.shown(id) } }
   }
 

@@ -233,6 +233,26 @@ test('elements are put together, each way with a name of its own', async () => {
   expect(await pictures.addBackground('p', 'en')).toBeNull() // it was found with the others
 })
 
+test('a copy of an element with words has them as they were typed, to be typed anew', async () => {
+  const { find, make, addStyles, pictures, root } = await open()
+  await find()
+  const [red] = addStyles()
+  const { ok, path } = (await make(red)) as { ok: boolean; path: string }
+  expect(ok).toBe(true)
+  const template = JSON.parse(readFileSync(join(path, 'template.json'), 'utf8'))
+  writeJson(join(path, 'template.json'), { ...template, words: { quad: [], lines: [] } })
+  writeJson(join(path, 'content.json'), { cues: [{ id: 'element_1', lines: [{ text: 'Typed' }] }] })
+
+  expect((await pictures.addElement('p', [red], 'en'))?.title).toBe('Red 2')
+  const copied = (file: string) => readFileSync(join(root, 'Effects', 'Red 2', file), 'utf8')
+  expect(copied('content.json')).toContain('Typed')
+  expect(JSON.parse(copied('template.json'))).toMatchObject({
+    name: 'Red 2',
+    effects: [{ name: 'Red 2' }],
+    words: {},
+  })
+})
+
 test('what cannot be built leaves neither a style nor an element', async () => {
   const { find, addStyles, pictures, styles, kept, root, home } = await open()
   await find()

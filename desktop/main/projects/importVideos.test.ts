@@ -103,6 +103,14 @@ test('a picture called a video is told of, and a video called a picture', async 
   expect(await projects.importPaths('get', [dir], true)).toEqual({ added: [], skipped: ['film.jpg'] })
 })
 
+test('an animated picture is a picture', async () => {
+  const { home, start } = testProjects()
+  const dir = outside(home, { 'film.mp4': clip })
+  const file = join(dir, 'moving.png')
+  await run(ffmpegPath(), ['-v', 'error', '-i', join(dir, 'film.mp4'), '-f', 'apng', file])
+  expect(await start().importPaths('get', [file], true)).toMatchObject({ added: [{}], skipped: [] })
+})
+
 test('a video whose copying a quit cut short arrives after the next start, wherever its project is by then', async () => {
   const { home, root, dataDir, server, start } = testProjects()
   const file = join(outside(home, { 'a.mp4': clip }), 'a.mp4')

@@ -9,6 +9,7 @@ import { clearParts, newPart } from '../base/hiddenParts'
 import { orReport, report, reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
+import { pictureSize } from '../media/pictureSize'
 import {
   byName,
   cleanGroup,
@@ -30,11 +31,6 @@ export const VIDEO = /\.(mp4|mov|m4v|webm|mkv)$/i
 
 type Source = { file: string; folder: string }
 type MediaFacts = { width: number; height: number; duration: number }
-type FileFacts = MediaFacts & { picture: { codec: string } }
-
-/** A picture may be called ".mp4" and a video ".jpg". An animated picture is one all the same. */
-const isAsNamed = ({ width, duration, picture }: FileFacts, isPicture: boolean) =>
-  isPicture ? width > 0 && (duration === 0 || picture.codec === 'gif') : duration > 0
 
 /** Videos or pictures among the paths. Those of a folder get its name as their group. */
 export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
@@ -76,7 +72,7 @@ export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'
   store: ProjectStore
   root: ProjectsRoot
   sync: () => Sync
-  probe: (file: string) => Promise<FileFacts>
+  probe: (file: string) => Promise<MediaFacts>
   takePoster: (file: string, out: string) => Promise<void>
 }
 
@@ -211,15 +207,10 @@ export function createImport(deps: ImportDeps) {
     const poster = join(scratch, 'poster.jpg')
     mkdirSync(scratch, { recursive: true })
     try {
-      const posterTaken = isPicture
-        ? undefined
-        : deps.takePoster(file, poster).catch(orReport('Taking the poster of a video', undefined))
-      const facts = await deps.probe(file).finally(() => posterTaken)
-      if (!isAsNamed(facts, isPicture)) throw new Error(isPicture ? 'not a picture' : 'not a video')
-      const duration = isPicture ? 0 : facts.duration
+      const facts = isPicture ? { ...(await pictureSize(file)), duration: 0 } : await readVideo(file, poster)
       return hub => {
         try {
-          const id = addFolder(hub, projectNameOf(file), folder, file, { ...facts, duration })
+          const id = addFolder(hub, projectNameOf(file), folder, file, facts)
           if (existsSync(poster)) keepPoster(scratch, poster, store.workDir(id))
           return id
         } finally {
@@ -230,6 +221,15 @@ export function createImport(deps: ImportDeps) {
       rmSync(scratch, { recursive: true, force: true })
       throw error
     }
+  }
+
+  async function readVideo(file: string, poster: string): Promise<MediaFacts> {
+    const posterTaken = deps
+      .takePoster(file, poster)
+      .catch(orReport('Taking the poster of a video', undefined))
+    const facts = await deps.probe(file).finally(() => posterTaken)
+    if (facts.duration === 0) throw new Error('not a video') // a picture may be called ".mp4"
+    return facts
   }
 
   function keepPoster(scratch: string, poster: string, workDir: string) {

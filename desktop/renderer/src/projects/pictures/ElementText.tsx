@@ -78,8 +78,8 @@ export function ElementText(props: Element) {
         )}
       </div>
       {failed && (
-        <div className="flex items-start gap-2 text-xs">
-          <p role="status" data-ui-id="pic-text-failed" className="min-w-0 flex-1 text-failure">
+        <div className="flex flex-col items-start gap-1.5 text-xs">
+          <p role="status" data-ui-id="pic-text-failed" className="text-failure">
             {pic.textFailed}
           </p>
           <Button variant="outline" size="xs" data-ui-id="pic-text-retry" onClick={() => save()}>

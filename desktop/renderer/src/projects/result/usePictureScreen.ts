@@ -1,5 +1,5 @@
 // What the screen of a picture's elements shows, and what its member does with them. PictureResult draws it.
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import { HOWTO_LOOK, type HowtoLook } from '../../../../../shared/howto'
@@ -45,6 +45,8 @@ export function usePictureScreen(project: Project, work: Work | null) {
 
   const [view, setView] = useState(() => pictureView(id))
   const change = (patch: Partial<typeof view>) => setView(now => ({ ...now, ...patch }))
+  const newestView = useRef(view)
+  newestView.current = view
   useEffect(() => keepView(id, view), [id, view])
   /** Deleted here, though the result may still hold them. */
   const [gone, setGone] = useState(NONE)
@@ -122,6 +124,7 @@ export function usePictureScreen(project: Project, work: Work | null) {
   }, [id, missing])
 
   async function addOf(styleIds: string[]) {
+    const before = newestView.current
     setAdding(true)
     try {
       const made = await bridge()
@@ -130,7 +133,9 @@ export function usePictureScreen(project: Project, work: Work | null) {
       if (!made) return void toast.error(pic.addFailed)
       await take(made).catch(() => {})
       setFresh(now => withId(now, made.id, true))
-      change({ shown: null, picked: made.id })
+      // Whoever went on to another element meanwhile stays there.
+      const now = newestView.current
+      if (now.picked === before.picked && now.shown === before.shown) change({ shown: null, picked: made.id })
       toast.success(pic.added(plainText(made.title)))
     } finally {
       setAdding(false)
