@@ -1,7 +1,7 @@
 // An effect that shows a piece of a picture as a still. Nobody has to write its source: the pieces differ only in
 // their pictures, their places and their words.
 
-import { copyFileSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
 import { type EffectMeta, type EffectTemplate, effectLink } from '../../../shared/effectFormat'
 import { ELEMENT_EFFECT, elementSpec } from '../../../shared/elementSource'
@@ -44,7 +44,6 @@ export const placeOf = ({ x, y, width, height }: Place): Place => ({ x, y, width
 const CLASS = 'element'
 export const elementLink = (effect: string) => effectLink(effect, CLASS)
 
-const SOURCE = join('src', 'Effect.tsx')
 const SPEC_FILE = join('src', 'spec.ts')
 
 /** Writes the sources, over those that are there. `elementDir` holds the cut-outs and fonts. */
@@ -60,7 +59,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
   scaffold(folder)
   mkdirSync(join(folder, 'public'), { recursive: true })
   for (const { file, key } of pictures) copyFileSync(file, join(folder, 'public', `${key}.png`))
-  writeFileSync(join(folder, SOURCE), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
+  writeFileSync(join(folder, 'src', 'Effect.tsx'), isLayered ? LAYERS_EFFECT : ELEMENT_EFFECT)
   if (!isLayered) {
     writeFileSync(join(folder, 'src', 'letters.ts'), LETTERS)
     const spec = join(folder, SPEC_FILE)
@@ -140,11 +139,11 @@ function partsOf(
   return Object.fromEntries([...parts, ...(shadow ? [['shadow', { name, styles: shadow }]] : [])])
 }
 
-/** The effect of a single piece with words that can be typed anew, and nothing else that its member had made of it. */
-export const hasWords = (folder: string): boolean =>
-  isRecord(readRecord(folder, TEMPLATE)?.words) &&
-  existsSync(join(folder, SOURCE)) &&
-  readFileSync(join(folder, SOURCE), 'utf8') === ELEMENT_EFFECT
+/** A still whose words can be typed anew. */
+export function hasWords(folder: string): boolean {
+  const template = readRecord(folder, TEMPLATE)
+  return template?.still === true && isRecord(template.words)
+}
 
 function copyElement(from: string, folder: string, title: string) {
   for (const part of ['src', 'public', CONTENT])

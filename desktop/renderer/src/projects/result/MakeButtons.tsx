@@ -92,11 +92,20 @@ function MakeButton(props: {
   )
 }
 
+type Making = { model: ResultModel; makes: Makes; isReading: (link: string | undefined) => boolean }
+
 /** The styles that nothing makes or has made. */
-export const todoOf = ({ model, makes }: { model: ResultModel; makes: Makes }): MakeTodo[] =>
+export const todoOf = ({ model, makes, isReading }: Making): MakeTodo[] =>
   model.styles.flatMap(view => {
     const { style, linked } = view
     const { task, inChat } = makes.of(view)
-    if (linked || inChat || (task && isActive(task)) || makes.tasks.get(style.id)?.state === 'done') return []
+    if (
+      linked ||
+      isReading(style.effect) ||
+      inChat ||
+      (task && isActive(task)) ||
+      makes.tasks.get(style.id)?.state === 'done'
+    )
+      return []
     return [{ styleId: style.id, title: style.title, task: task?.id ?? null }]
   })

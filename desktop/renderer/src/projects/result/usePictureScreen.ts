@@ -84,9 +84,11 @@ export function usePictureScreen(project: Project, work: Work | null) {
 
   /** Shows a new element at once; the project's result follows. */
   async function take(made: MadeElement) {
+    // First its effect: a style without one would be offered for making. Its element last, so that both show at once.
+    await loadGallery().catch(() => {})
+    await readFound(id)
     setGone(now => withId(now, made.id, false)) // it may have the number of one that was deleted
     setAdded(now => [...now.filter(style => style.id !== made.id), styleOf(made)])
-    await Promise.all([readFound(id), loadGallery()])
   }
 
   // The tutorial shows what it has just moved.
@@ -131,7 +133,7 @@ export function usePictureScreen(project: Project, work: Work | null) {
         .addElement(id, styleIds, resolveNames())
         .catch(() => null)
       if (!made) return void toast.error(pic.addFailed)
-      await take(made).catch(() => {})
+      await take(made)
       setFresh(now => withId(now, made.id, true))
       // Whoever went on to another element meanwhile stays there.
       const now = newestView.current
