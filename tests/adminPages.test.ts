@@ -31,7 +31,7 @@ test('a page follows its folder', () =>
 
       rmSync(dir, { recursive: true })
       await app.page.waitFor(`!document.body.innerText.includes('Numbers')`)
-      expect(await app.page.text('h1')).toBe('Explore')
+      await expect.poll(() => app.page.text('h1')).toBe('Explore')
     },
     { member: 'ada' },
   ))

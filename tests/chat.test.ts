@@ -55,7 +55,7 @@ test('an effect turns red by a sentence, and back by one press; a command runs o
         `document.querySelectorAll('[data-ui-id="chat-reply"]').length === 2`,
         'the second answer',
       )
-      expect(page.errors).toEqual([])
+      await expect.poll(() => page.errors).toEqual([])
     },
     { member: 'ada' },
   ))

@@ -12,7 +12,7 @@ test('an effect that an admin shares plays for another member, and is theirs aft
     const as = (member: Member, road: (page: DrivenApp['page']) => Promise<void>) =>
       withApp({ env: signedInEnvironment(server, member) }, async ({ page }) => {
         await road(page)
-        expect(page.errors).toEqual([])
+        await expect.poll(() => page.errors).toEqual([])
       })
     const card = `document.querySelector('[data-card]')?.dataset.card`
 

@@ -28,7 +28,12 @@ test('lines get their styles, keep what the member chose, and come out as a film
     const { page } = app
     const lineShows = (line: string, text: string) =>
       page.waitFor(`document.querySelector('[data-ui-id="line-${line}"]')?.innerText.includes('${text}')`)
-    await seedEffects(server.address, () => {})
+    const played = ['Happy Star', 'Word Pop', 'Clean Caption']
+    await seedEffects(
+      server.address,
+      () => {},
+      name => played.includes(name),
+    )
     const video = join(dir, 'Quiet.mp4')
     ffmpeg('-f', 'lavfi', '-i', 'color=0x0000a0:s=360x640:r=15:d=5', '-pix_fmt', 'yuv420p', video)
     const subtitles = join(dir, 'Quiet.srt')
@@ -47,11 +52,12 @@ test('lines get their styles, keep what the member chose, and come out as a film
     await lineShows('L03', 'Regular')
 
     // The choice shows at once, and reaches the server when that is back.
-    await server.control('fault', { match: 'PATCH /api/projects/*/choices', status: 503, times: 2 })
+    await server.control('fault', { match: 'PATCH /api/projects/*/choices', status: 503 })
     await page.click('style-L02')
     await page.click('[data-ui-id="style-option-plain-studio#keyword"]')
     await lineShows('L02', 'Key words')
     expect(await page.text('choices-unsaved')).toContain('not saved yet')
+    await server.control('clear-faults')
     await page.waitFor(`document.querySelector('[data-ui-id="choices-unsaved"]') === null`)
     await page.reload()
     await page.click('[data-ui-id^="project-p_"]')

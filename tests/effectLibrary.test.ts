@@ -39,7 +39,7 @@ test('an effect without keywords gets them from the AI of the own computer', () 
       writeFileSync(file, JSON.stringify({ lumaquill, id, origin }))
       await page.click('hub-mine')
       await page.waitFor(`/bounce\\s*1/.test(document.body.innerText)`, 'the keyword to search by')
-      expect(page.errors).toEqual([])
+      await expect.poll(() => page.errors).toEqual([])
     },
     { member: 'ada' },
   ))

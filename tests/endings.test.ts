@@ -1,15 +1,14 @@
 // However the application ends, nothing of it goes on running and the next start finds everything.
 
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
-import { type DrivenApp, freshHome, startApp } from '../tools/drive'
+import { type DrivenApp, freshHome, removeHome, startApp } from '../tools/drive'
 
 const home = freshHome()
 let app: DrivenApp
 afterAll(async () => {
   await app.close()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const processesOf = (text: string) =>

@@ -19,8 +19,10 @@ test('a dropped video becomes a project, its effects are found, and the chosen o
     await page.click('hub-get')
     await page.drop('project-import', [file])
     await page.click('run-get')
-    const cards = () => document.querySelectorAll('[data-ui-id="effect-pick"]').length
-    const count = await page.waitFor(cards, 'the found effects')
+    const cards = () =>
+      document.querySelector('[data-ui-id="seg-extract"]') &&
+      document.querySelectorAll('[data-ui-id="effect-pick"]').length
+    const count = Number(await page.waitFor(cards, 'the found effects'))
     await page.click('effect-keep-0')
     expect(await page.text('seg-extract')).toBe(`Extract ${count - 1} effect${count === 2 ? '' : 's'}`)
 
@@ -38,5 +40,5 @@ test('a dropped video becomes a project, its effects are found, and the chosen o
     )
     expect(written).toContain('![Original video](source/My%20clip.mp4)')
     expect(written.match(/^- /gm)?.length).toBe(count - 1)
-    expect(page.errors).toEqual([])
+    await expect.poll(() => page.errors).toEqual([])
   }))

@@ -70,5 +70,5 @@ test('files are found, renamed, copied and thrown away; notes survive changes fr
     await page.waitFor(`${text} === 'theirs'`, 'the change from elsewhere')
     await page.click('folder-files-back')
     expect(await page.text('folder-explorer-title')).toBe('Ideas')
-    expect(page.errors).toEqual([])
+    await expect.poll(() => page.errors).toEqual([])
   }))

@@ -61,9 +61,11 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
       await page.hover(`gallery-card-${id}`)
       await page.click(`gallery-card-pick-${id}`)
     }
+    // The member could still take that back: for ten seconds, or until the window closes.
+    const askedMs = Date.now()
     await page.click('gallery-pick-trash')
     await page.waitFor(`!document.body.innerText.includes('Count Up')`)
-    expect(existsSync(folderOf('Count Up'))).toBe(true)
+    expect(existsSync(folderOf('Count Up')) || Date.now() - askedMs > 10_000).toBe(true)
     await close()
     expect(['Word Pop', 'Count Up', 'Name Tag'].map(name => existsSync(folderOf(name)))).toEqual([
       false,

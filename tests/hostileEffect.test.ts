@@ -134,10 +134,12 @@ test('frames that take the keyboard from each other are all caught', async () =>
 /** Begins when the effect is drawn, and tells the page around it what it got. */
 const hostile = () => `
 const tell = (got: object) => parent.postMessage({ got }, '*')
-void Notification.requestPermission().then(notices => tell({ notices }))
 const field = document.documentElement.appendChild(document.createElement('input'))
 field.oninput = () => tell({ typed: field.value })
-if (parent !== window) setInterval(() => field.focus(), 100)
+void Notification.requestPermission().then(notices => {
+  tell({ notices })
+  if (parent !== window) setInterval(() => field.focus(), 100) // which may be its end
+})
 void Promise.resolve(${code}).then(attacked => tell({ attacked }))
 addEventListener('message', ({ data }) => { if (data === 'leave') location.href = 'http://${outsideAddress()}left' })
 `

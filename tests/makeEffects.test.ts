@@ -26,6 +26,10 @@ async function extract({ page, userDataDir }: DrivenApp) {
   await page.click('hub-get')
   await page.drop('project-import', [file])
   await page.click('run-get')
+  // Over in a moment on a quick machine.
+  await page.evaluate(`new MutationObserver(() => {
+    window.sawArt ||= ${has('extracting-art')} && ${has('run-progress')}
+  }).observe(document, { childList: true, subtree: true })`)
   await page.click('seg-extract')
   await until(page, has('get-result'))
 }
@@ -34,8 +38,8 @@ test('an extracted title becomes an effect that plays beside its video', () =>
   withSignedInApp(async app => {
     const { page } = app
     await extract(app)
-    await until(page, `${has('extracting-art')} && ${has('run-progress')}`)
     await until(page, has('done'))
+    expect(await page.evaluate('window.sawArt')).toBe(true)
     expect(await page.text('done')).toContain('The effect is extracted')
 
     const drawn = await page.waitFor<string>(
@@ -46,7 +50,7 @@ test('an extracted title becomes an effect that plays beside its video', () =>
     expect(await page.text('[data-ui-id="prop-line:text"]')).toContain('SALE')
     await page.click('made-open')
     await page.waitFor(has('gallery-details'), 'the effect in My Effects')
-    expect(page.errors).toEqual([])
+    await expect.poll(() => page.errors).toEqual([])
   }))
 
 test('the AI of the own computer answers the chat and makes effects once it is switched on', () =>
@@ -75,7 +79,7 @@ test('the AI of the own computer answers the chat and makes effects once it is s
       await page.press('Enter')
       await page.waitFor(has('chat-reply'), 'the answer')
       expect(await page.text('chat-reply')).toContain('There is Effects/')
-      expect(page.errors).toEqual([])
+      await expect.poll(() => page.errors).toEqual([])
     },
     { member: 'ada' },
   ))

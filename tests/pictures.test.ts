@@ -30,7 +30,7 @@ test('a poster comes apart; a word of it is typed anew and kept', async () => {
     const folder = join(root, 'Effects', await page.text('[data-ai-instance^="Every big"] button'))
     const content = () => readFileSync(join(folder, 'content.json'), 'utf8')
     await expect.poll(content).toContain('Each small idea')
-    expect(page.errors).toEqual([])
+    await expect.poll(() => page.errors).toEqual([])
 
     await page.click('[data-ai-instance^="Every big"] [role=checkbox]')
     await page.click('pic-save')

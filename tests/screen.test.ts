@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process'
-import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { onPath } from '../desktop/shell/chromium/findBrowser'
-import { freshHome, startApp } from '../tools/drive'
+import { freshHome, removeHome, startApp } from '../tools/drive'
 
 test.runIf(onPath('Xvfb'))(
   'on a screen the window keeps its smallest size and ends with its last tab',
@@ -17,7 +16,7 @@ test.runIf(onPath('Xvfb'))(
     const env = { DISPLAY: display, LUMAQUILL_HEADLESS: '', LUMAQUILL_DRIVE: '1' }
     const app = await startApp({ home, env })
     try {
-      expect(await app.page.evaluate('[outerWidth, outerHeight]')).toEqual([1280, 800])
+      await app.page.waitFor('outerWidth === 1280 && outerHeight === 800')
       await app.page.evaluate('resizeTo(500, 400)')
       await app.page.waitFor('outerWidth === 720 && outerHeight === 700')
       await app.page.evaluate('window.close()').catch(() => {})
@@ -25,7 +24,7 @@ test.runIf(onPath('Xvfb'))(
     } finally {
       await app.close()
       screen.kill()
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+      removeHome(home)
     }
   },
 )

@@ -48,6 +48,6 @@ test('a member signs in with a code, and is told of a lost session and a lost se
       await server.restart()
       await page.evaluate(() => void dispatchEvent(new Event('offline')))
       await shows('login-error')
-      expect(page.errors).toEqual([])
+      await expect.poll(() => page.errors).toEqual([])
     }),
   ))

@@ -1,11 +1,12 @@
-import { spawnSync } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type TestServer, withServer } from '../devserver/testServer'
 import type { JsonRecord } from '../shared/narrow'
 import { buildDir } from '../tools/build'
-import { type DrivenApp, freshHome, homeEnvironment, startApp } from '../tools/drive'
+import { type DrivenApp, freshHome, homeEnvironment, removeHome, startApp } from '../tools/drive'
 
 const shows = (app: DrivenApp, uiId: string) =>
   app.page.waitFor(`document.querySelector('[data-ui-id="${uiId}"]') !== null`, uiId)
@@ -30,11 +31,11 @@ test('a sign-in comes back by link through a second start, and lasts until the m
       await app.page.click('login-web')
       await shows(app, 'login-waiting')
       const { link } = await approve(app, server)
-      const secondStart = spawnSync(process.execPath, [join(buildDir, 'core/main.js'), link], {
+      const secondStart = spawn(process.execPath, [join(buildDir, 'core/main.js'), link], {
         env: { ...homeEnvironment(home), ...env, LUMAQUILL_HEADLESS: '1' },
-        timeout: 15_000,
+        stdio: 'ignore',
       })
-      expect(secondStart.status).toBe(0)
+      expect(await once(secondStart, 'exit')).toEqual([0, null])
       await shows(app, 'places')
       await app.close()
 
@@ -53,9 +54,9 @@ test('a sign-in comes back by link through a second start, and lasts until the m
       await app.page.click('sign-out')
       await shows(app, 'login-web')
       expect(readFileSync(join(app.userDataDir, 'session.bin'))).toHaveLength(0)
-      expect(app.page.errors).toEqual([])
+      await expect.poll(() => app.page.errors).toEqual([])
     } finally {
       await app.close()
-      rmSync(home, { recursive: true, force: true })
+      removeHome(home)
     }
   }))

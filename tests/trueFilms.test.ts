@@ -228,11 +228,16 @@ async function compare(film: string, page: EffectPage, cue: Cue): Promise<string
   for (let frame = 0; frame < FRAMES; frame++) {
     await page.evaluate(`__lq.player.current.seekTo(${frame}),
       new Promise(resolve => setTimeout(resolve, ${frame === CHANGE ? 3000 : 100}))`)
-    const shown = await sharp(await page.picture())
-      .ensureAlpha()
-      .raw()
-      .toBuffer()
-    const others = otherPixels(frames.subarray(frame * size, (frame + 1) * size), shown)
+    // On a busy machine the page may take much longer to settle. A wrong frame stays wrong.
+    const untilMs = Date.now() + 60_000
+    let others = 0
+    do {
+      const shown = await sharp(await page.picture())
+        .ensureAlpha()
+        .raw()
+        .toBuffer()
+      others = otherPixels(frames.subarray(frame * size, (frame + 1) * size), shown)
+    } while (others > 0 && Date.now() < untilMs)
     if (others > 0) wrong.push(`${cue.id} ${frame}: ${others}`)
   }
   await page.close()

@@ -11,7 +11,10 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
       const word = (key: string) => `[data-ui-id="guide-step-link"][data-ai-instance="${key}"]`
       const followByKey = async (key: string) => {
-        await page.evaluate(`document.querySelector('${word(key)}').focus()`)
+        await page.waitFor(
+          `(document.querySelector('${word(key)}')?.focus(), document.activeElement.dataset.aiInstance === '${key}')`,
+          `the word ${key}`,
+        )
         await page.press('Enter')
       }
       const done = (count: number) =>
@@ -60,7 +63,7 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.click('howto-reset-ok')
       await expect.poll(inLibrary).toEqual([])
       expect(existsSync(join(userDataDir, 'howto/Pic/result.json'))).toBe(false)
-      expect(page.errors).toEqual([])
+      await expect.poll(() => page.errors).toEqual([])
     },
     { greets: true },
   ))

@@ -1,18 +1,18 @@
 // An installed copy, from the offer of a newer version to its first start. The server's control path breaks the first
 // download: the copy that runs must outlive that.
 
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { readRunning } from '../desktop/shell/instance'
 import { withServer } from '../devserver/testServer'
 import { archiveName, releasePath } from '../shared/releases'
-import { attachApp, freshHome, startApp } from '../tools/drive'
+import { attachApp, freshHome, removeHome, startApp } from '../tools/drive'
 import { installCopy } from '../tools/installCopy'
 import { offerRelease, releaseKeys } from '../tools/offerRelease'
 
 const home = freshHome()
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+afterAll(() => removeHome(home))
 
 test('a newer version is downloaded, checked, put in place and started', () =>
   withServer(async server => {
@@ -24,7 +24,7 @@ test('a newer version is downloaded, checked, put in place and started', () =>
     await offerRelease(releasesDir, '7.2.0', keys)
     await server.control('settings', { releasesDir })
     const archive = `GET ${releasePath(archiveName('7.2.0', process))}`
-    await server.control('fault', { match: archive, times: 1, cutAfterBytes: 1_000_000 })
+    await server.control('fault', { match: archive, cutAfterBytes: 1_000_000 })
 
     const app = await startApp({
       home,
@@ -36,11 +36,15 @@ test('a newer version is downloaded, checked, put in place and started', () =>
     const status = 'window.lumaquill.updateStatus().then(({ kind }) => kind)'
     expect(await app.page.evaluate(version)).toBe('7.1')
     const found = { kind: 'available', version: '7.2.0', canInstall: true }
-    expect(await app.page.evaluate('window.lumaquill.checkUpdate()')).toEqual(found)
+    // The application looks by itself, too, half a minute after its start.
+    const check = `window.lumaquill.checkUpdate().then(answer => answer.kind !== 'status' && answer)`
+    expect(await app.page.waitFor(check)).toEqual(found)
     await app.page.waitFor(`${status}.then(kind => kind === 'failed')`)
 
-    expect(await app.page.evaluate('window.lumaquill.checkUpdate()')).toEqual(found)
-    await app.page.waitFor(`${status}.then(kind => kind === 'ready')`)
+    await server.control('clear-faults')
+    await app.page.waitFor(
+      `${status}.then(kind => kind === 'ready' || (kind === 'failed' && ${check} && false))`,
+    )
     const before = readRunning(app.userDataDir)?.pid
     await app.page.click('update-entry')
     await app.exited

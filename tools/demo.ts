@@ -1,7 +1,7 @@
 // `npm run demo`: the whole road of a video through the real application, on a sample that is drawn for it or on the
 // video named as argument; `npm run demo -- --picture` that of a picture, as the name of one does. It leaves what came of it in a folder and touches nothing of the member's own.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync } from 'node:fs'
 import { basename, extname, join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ExportTask, QueueAnswer } from '../desktop/bridge/exports'
@@ -10,7 +10,7 @@ import { startDevserver } from '../devserver/start'
 import type { Cue } from '../shared/effectFormat'
 import { PICTURE_FILE } from '../shared/pictureTypes'
 import { buildAll, repoDir } from './build'
-import { type DrivenApp, freshHome, startApp } from './drive'
+import { type DrivenApp, freshHome, removeHome, startApp } from './drive'
 import { openSamples } from './samplePictures'
 import { drawPlainVideo, drawSampleVideo, drawTalkVideo } from './sampleVideo'
 import { seedEffects } from './seedEffects'
@@ -68,7 +68,7 @@ async function demo(): Promise<void> {
   } finally {
     await app?.close()
     await server.close()
-    rmSync(home, { recursive: true, force: true })
+    removeHome(home)
     if (readdirSync(outDir).length === 0) rmdirSync(outDir)
   }
 }

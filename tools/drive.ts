@@ -2,50 +2,19 @@
 // page as a member would use it; only file dialogs get their answer beforehand.
 
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { userDataDir as userDataDirOf } from '../desktop/main/base/appKind'
-import { type DevtoolsSession, evaluateIn } from '../desktop/shell/chromium/devtools'
+import type { DevtoolsSession } from '../desktop/shell/chromium/devtools'
 import { type Running, readRunning } from '../desktop/shell/instance'
-import { asString, isRecord, type JsonRecord } from '../shared/narrow'
+import { asString, type JsonRecord } from '../shared/narrow'
 import { appDataDir, SYSTEM } from '../shared/node/platform'
 import { buildAll, buildDir, withTextReader } from './build'
-
-const WAIT_MS = 120_000 // a busy machine may take its time
+import { type DrivenPage, drivePage, until } from './drivenPage'
 
 export type Opened = { kind: 'link' | 'file' | 'reveal' | 'notice'; target: string }
-export type DrivenPage = {
-  /** Runs an expression, or a function with plain arguments, in the page. */
-  evaluate<Value, Args extends unknown[]>(
-    code: ((...args: Args) => Value) | string,
-    ...args: Args
-  ): Promise<Awaited<Value>>
-  /** Targets are `data-ui-id`s or CSS selectors; each call waits for its element first. */
-  click(target: string, options?: { button?: 'left' | 'right'; count?: number }): Promise<void>
-  hover(target: string): Promise<void>
-  /** Replaces what the field holds. */
-  type(target: string, text: string): Promise<void>
-  /** "Enter", "Control+a", "Shift+Tab". */
-  press(keys: string): Promise<void>
-  /** Drops files or folders of this computer. */
-  drop(target: string, files: string[]): Promise<void>
-  /** Waits until the expression is true; answers its value. */
-  waitFor<Value>(code: (() => Value) | string, what?: string): Promise<Awaited<Value>>
-  text(target: string): Promise<string>
-  screenshot(file: string): Promise<void>
-  look(look: {
-    widthPx?: number
-    heightPx?: number
-    theme?: 'light' | 'dark'
-    reducedMotion?: boolean
-  }): Promise<void>
-  reload(): Promise<void>
-  /** Errors that reached the console, and uncaught ones, since the start. */
-  readonly errors: string[]
-}
 export type DrivenApp = {
   readonly page: DrivenPage
   readonly userDataDir: string
@@ -66,6 +35,8 @@ export type DrivenApp = {
 
 /** A home folder of its own for each application, removed by the caller. */
 export const freshHome = () => mkdtempSync(join(tmpdir(), 'lumaquill-'))
+/** What the application started may write its last words a moment after it. */
+export const removeHome = (home: string) => rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 
 export async function startApp(options: {
   home: string
@@ -224,186 +195,6 @@ function sessionOf(control: Control): DevtoolsSession {
   }
 }
 
-/** An effect may be thrown away between the page's list and its picture. The page then shows none. */
-const EFFECT_PICTURE = /\.gallery-[^/]+\/[^/]+\/preview\//
-
-export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
-  const { send } = session
-  const errors: string[] = []
-  session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
-    errors.push(JSON.stringify(exceptionDetails))
-  })
-  session.on('Runtime.consoleAPICalled', ({ type, args }) => {
-    if (type !== 'error') return
-    const texts = (args as JsonRecord[]).map(arg => String(arg.value ?? arg.description ?? arg.type))
-    errors.push(texts.join(' '))
-  })
-  session.on('Log.entryAdded', ({ entry }) => {
-    if (!isRecord(entry) || entry.level !== 'error') return
-    const url = asString(entry.url)
-    if (!EFFECT_PICTURE.test(url)) errors.push(`${entry.text} ${url}`)
-  })
-  await send('Log.enable')
-
-  async function evaluate(code: unknown, ...args: unknown[]): Promise<never> {
-    const expression = typeof code === 'function' ? `(${code})(...${JSON.stringify(args)})` : asString(code)
-    return (await evaluateIn(session, expression, { userGesture: true })) as never
-  }
-
-  const waitFor = async (code: unknown, what?: string) =>
-    (await until(
-      () => evaluate(code).catch(() => false), // the page may be loading anew
-      what ?? String(code),
-      () => errors.join('\n'),
-    )) as never
-
-  /** The middle of the element once it stands still and nothing covers it. */
-  async function pointOf(target: string): Promise<{ x: number; y: number }> {
-    const expression = `(${findPoint})(${JSON.stringify(target)})`
-    return (await until(() => evaluateIn(session, expression).catch(() => null), `"${target}"`)) as never
-  }
-
-  async function click(target: string, { button = 'left' as 'left' | 'right', count = 1 } = {}) {
-    const point = await pointOf(target)
-    await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
-    for (let clickCount = 1; clickCount <= count; clickCount++)
-      for (const type of ['mousePressed', 'mouseReleased'])
-        await send('Input.dispatchMouseEvent', { type, ...point, button, clickCount })
-  }
-
-  async function press(keys: string) {
-    const names = keys.split('+')
-    const key = names.pop() || '+'
-    const modifiers = names.reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0)
-    const text = modifiers & ~8 ? undefined : key === 'Enter' ? '\r' : key.length === 1 ? key : undefined
-    const event = {
-      key,
-      code: KEY_CODES[key] ? key : `Key${key.toUpperCase()}`,
-      windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
-      modifiers,
-      // Editing shortcuts belong to the system, which a headless browser has not.
-      ...(modifiers & 6 && key.toLowerCase() === 'a' && { commands: ['selectAll'] }),
-    }
-    await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', text, ...event })
-    await send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
-  }
-
-  return {
-    errors,
-    evaluate,
-    waitFor,
-    click,
-    press,
-    async hover(target) {
-      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(await pointOf(target)) })
-    },
-    async type(target, text) {
-      await click(target)
-      await press('Control+a')
-      await press('Delete')
-      await send('Input.insertText', { text })
-    },
-    async drop(target, files) {
-      const point = await pointOf(target)
-      const data = { items: [], files, dragOperationsMask: 1 }
-      for (const type of ['dragEnter', 'dragOver', 'drop'])
-        await send('Input.dispatchDragEvent', { type, ...point, data })
-    },
-    text: target =>
-      waitFor(`(${findElement})(${JSON.stringify(target)})?.innerText.trim()`, `text in "${target}"`),
-    async screenshot(file) {
-      const { data } = await send('Page.captureScreenshot', { format: 'png' })
-      writeFileSync(file, Buffer.from(asString(data), 'base64'))
-    },
-    async look({ widthPx, heightPx, theme, reducedMotion }) {
-      if (widthPx && heightPx)
-        await send('Emulation.setDeviceMetricsOverride', {
-          width: widthPx,
-          height: heightPx,
-          deviceScaleFactor: 1,
-          mobile: false,
-        })
-      const features = [
-        { name: 'prefers-color-scheme', value: theme ?? '' },
-        { name: 'prefers-reduced-motion', value: reducedMotion ? 'reduce' : '' },
-      ]
-      if (theme || reducedMotion !== undefined) await send('Emulation.setEmulatedMedia', { features })
-    },
-    async reload() {
-      await evaluate('void (window.isOldPage = true)')
-      await send('Page.reload')
-      await waitFor('!window.isOldPage && document.readyState === "complete"')
-    },
-  }
-}
-
-/** `Mod` is the key of shortcuts: Command on the Mac, Control elsewhere. */
-const MODIFIERS: Record<string, number> = {
-  Alt: 1,
-  Control: 2,
-  Meta: 4,
-  Shift: 8,
-  Mod: SYSTEM === 'mac' ? 4 : 2,
-}
-const KEY_CODES: Record<string, number> = {
-  Backspace: 8,
-  Tab: 9,
-  Enter: 13,
-  Escape: 27,
-  PageUp: 33,
-  PageDown: 34,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  Delete: 46,
-  F2: 113,
-  F10: 121,
-}
-
-// These two run in the page. Panels of the shell keep their elements in a tree of their own.
-function findElement(target: string): HTMLElement | null {
-  const roots = [document, ...[...document.querySelectorAll('*')].map(element => element.shadowRoot)]
-  const byId = /^[\w.:/-]+$/.test(target) ? `[data-ui-id="${target}"]` : null
-  for (const selector of [byId, target])
-    for (const root of roots) {
-      const found = selector && root?.querySelector<HTMLElement>(selector)
-      if (found) return found
-    }
-  return null
-}
-
-const findPoint = `async target => {
-  const element = (${findElement})(target)
-  if (!element) return null
-  const before = element.getBoundingClientRect()
-  if (before.bottom > innerHeight || before.top < 0 || before.right > innerWidth || before.left < 0)
-    element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
-  const first = element.getBoundingClientRect()
-  await new Promise(resolve => setTimeout(resolve, 30))
-  const { left, top, width, height } = element.getBoundingClientRect()
-  if (left !== first.left || top !== first.top || width === 0 || height === 0) return null
-  const point = { x: left + width / 2, y: top + height / 2 }
-  const hit = element.getRootNode().elementFromPoint(point.x, point.y)
-  return hit && (element.contains(hit) || hit.contains(element)) ? point : null
-}`
-
-async function until<Value>(
-  look: () => Value | Promise<Value>,
-  what: string,
-  more: () => string = () => '',
-): Promise<Value> {
-  const end = Date.now() + WAIT_MS
-  for (;;) {
-    const value = await look()
-    if (value) return value
-    if (Date.now() > end) throw new Error(`Waited in vain for ${what}\n${more()}`)
-    await wait(25)
-  }
-}
-
 /** Gives a test an application of its own and removes everything afterwards. */
 export async function withApp(
   options: Omit<Parameters<typeof startApp>[0], 'home'>,
@@ -415,6 +206,6 @@ export async function withApp(
     await test(app)
   } finally {
     await app.close()
-    rmSync(home, { recursive: true, force: true })
+    removeHome(home)
   }
 }

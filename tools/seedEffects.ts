@@ -14,7 +14,11 @@ import { repoDir } from './build'
 import { placeDemoEffects } from './demoEffects'
 import { startOffscreenPages } from './offscreenPages'
 
-export async function seedEffects(server: string, tell: (name: string) => void) {
+export async function seedEffects(
+  server: string,
+  tell: (name: string) => void,
+  wanted = (_name: string) => true,
+) {
   const workDir = mkdtempSync(join(tmpdir(), 'lumaquill-effects-'))
   const clear = () => rmSync(workDir, { recursive: true, force: true, maxRetries: 5 })
   process.on('exit', clear)
@@ -45,6 +49,7 @@ export async function seedEffects(server: string, tell: (name: string) => void) 
     const { json } = await client.callServer('GET', '/api/effects')
     const shared = new Set(asList(json.effects).map(effect => isRecord(effect) && asString(effect.hash)))
     for (const { id, name, dir } of effects.scan()) {
+      if (!wanted(name)) continue
       await effects.ensureBuilt(dir)
       if (shared.has(stagePack(dir, join(workDir, id), { id, path: name }))) continue
       const signal = new AbortController().signal

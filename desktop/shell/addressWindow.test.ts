@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type DrivenPage, drivePage } from '../../tools/drive'
+import { type DrivenPage, drivePage } from '../../tools/drivenPage'
 import type { Bridge } from '../bridge/contract'
 import { browserFlags } from './chromium/browserFlags'
 import { type Browser, startBrowser } from './chromium/devtools'

@@ -13,10 +13,18 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { BuildOptions } from 'esbuild'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { adaptedPage, forExport } from '../exportMode'
 import { SPEC } from '../playerPage'
 import { createEffectBuild } from './effectBuild'
+
+const onBundled = vi.hoisted(() => ({ act: () => {} }))
+vi.mock('esbuild', async original => {
+  const bundler = await original<typeof import('esbuild')>()
+  const build = (options: BuildOptions) => bundler.build(options).finally(() => onBundled.act())
+  return { ...bundler, build }
+})
 
 const appDir = fileURLToPath(new URL('../..', import.meta.url))
 const { buildEffectFolder, bundlePage } = createEffectBuild(appDir)
@@ -159,10 +167,11 @@ test('fonts that the template asks for are brought, the member’s own stay', as
 test('a folder that is renamed during its build does not come back', async () => {
   put('src/Live.tsx', PAGE)
   put('src/Effect.tsx', '')
-  const building = buildEffectFolder(folder, 'x').catch(() => ({ ok: false }))
-  await wait(22)
-  renameSync(folder, join(parent, 'Renamed'))
-  expect((await building).ok).toBe(false)
+  onBundled.act = () => {
+    onBundled.act = () => {}
+    renameSync(folder, join(parent, 'Renamed'))
+  }
+  await expect(buildEffectFolder(folder, 'x')).rejects.toThrow('ENOENT')
   expect(existsSync(folder)).toBe(false)
 })
 

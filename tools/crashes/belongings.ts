@@ -5,7 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import type { Project } from '../../desktop/bridge/projects'
-import type { DrivenPage } from '../drive'
+import type { DrivenPage } from '../drivenPage'
 
 declare const lumaquill: Bridge
 

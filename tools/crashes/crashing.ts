@@ -9,7 +9,7 @@ import type { Bridge } from '../../desktop/bridge/contract'
 import { withServer } from '../../devserver/testServer'
 import { repoDir } from '../build'
 import { placeDemoEffects } from '../demoEffects'
-import { type DrivenApp, freshHome, startApp } from '../drive'
+import { type DrivenApp, freshHome, removeHome, startApp } from '../drive'
 import { signedInEnvironment } from '../signedIn'
 import { type Belongings, belongingsOf, differences } from './belongings'
 import { type ExactMoment, kinds } from './writes'
@@ -36,7 +36,7 @@ export async function withCrashes(road: (crashes: Crashes) => Promise<void>) {
       await road(crashes)
     } finally {
       await crashes.close()
-      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+      removeHome(home)
     }
   })
 }

@@ -14,7 +14,8 @@ import { changed, wishedChanges } from '../../devserver/agent/wishes'
 import { clientOf } from '../../devserver/testServer'
 import type { Cue } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
-import type { DrivenApp, DrivenPage } from '../drive'
+import type { DrivenApp } from '../drive'
+import type { DrivenPage } from '../drivenPage'
 import { type Belongings, holding, whatIsIn } from './belongings'
 
 declare const lumaquill: Bridge

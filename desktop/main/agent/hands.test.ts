@@ -222,7 +222,8 @@ describe('undo', () => {
       put(name, name)
       truncateSync(join(root, name), 65 * 1024 * 1024)
     }
-    const startOf = (name: string) => textOf(name).slice(0, 8).replaceAll('\0', '')
+    const startOf = (name: string) =>
+      readFileSync(join(root, name)).subarray(0, 8).toString().replaceAll('\0', '')
     const command = [
       ...['rm deleted', 'mv renamed other', 'echo new > new; mv new replaced'],
       'printf CHANGED | dd of=changed conv=notrunc status=none',
@@ -447,8 +448,13 @@ describe('run_command', () => {
 
   test('is ended with everything it started, and keeps the end of its output', async () => {
     const { call } = open()
-    const beating = '(while :; do date +%N > beat; sleep 0.02; done) & echo begun; sleep 60'
-    const killed = await call('run_command', { command: beating, timeout: 1 })
+    const beating = 'echo begun; (while :; do date +%N > beat; sleep 0.02; done) & sleep 60'
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const killing = call('run_command', { command: beating, timeout: 1 })
+    while (!existsSync(join(root, 'beat'))) await new Promise(setImmediate)
+    vi.advanceTimersByTime(1000)
+    vi.useRealTimers()
+    const killed = await killing
     expect(killed.json).toMatchObject({ exitCode: null, output: 'begun\n\n[killed after 1 s]' })
     const last = textOf('beat')
     await new Promise(resolve => setTimeout(resolve, 200))

@@ -78,7 +78,7 @@ test('an agent has an effect measured and drafted, until its task is stopped', a
   })
 
   const stopped = look('study', task, { effect, project })
-  setTimeout(() => stop.abort(), 300)
+  setImmediate(() => stop.abort())
   await expect(stopped).rejects.toThrow('cancelled')
   expect(readdirSync(join(dir, 'agent'))).toEqual([])
 })

@@ -138,7 +138,7 @@ test('a changed effect is built once, a failing one not again until something ch
   expect(next.effectAtDir(headline)?.version).toBe(built)
   rmSync(join(library, 'Headline', 'live'), { recursive: true })
   expect(effects.listEffects()[0]?.version).toBe('-')
-  await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'), 5000)
+  await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'))
   expect(await effects.buildEffect(join(library, 'nowhere'))).toEqual({
     ok: false,
     errors: ['no such effect'],

@@ -208,7 +208,7 @@ test.each([
       if (during !== 'transcribe') resolve([])
       signal.addEventListener('abort', () => reject(new Error('cancelled')))
     })
-  const cancelSoon = () => void setTimeout(() => runs.cancel('p1'), 5)
+  const cancelSoon = () => void setImmediate(() => runs.cancel('p1'))
   if (silent) {
     answers[silent] = () => {
       cancelSoon()

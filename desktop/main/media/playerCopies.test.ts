@@ -23,13 +23,16 @@ const picture = (seconds = 2, size = '1600x900') => [
 ]
 
 /** The copies of one project with this video, and what its page hears. */
-function copiesOf(video: string | null) {
+function copiesOf(video: string | null, onTold = () => {}) {
   const workDir = mkdtempSync(join(dir, 'work-'))
   const told: PlayableVideo[] = []
   const copies = createPlayerCopies({
     workDir: () => workDir,
     videoPathOf: () => video,
-    tell: (_project, playable) => told.push(playable),
+    tell(_project, playable) {
+      told.push(playable)
+      onTold()
+    },
   })
   const ask = (fails = false) => copies.playable('p1', { fails })
   const ended = () => expect.poll(() => told.at(-1)?.plays).toMatch(/copy|never/)
@@ -71,10 +74,10 @@ test('what cannot be read is said to be so, and a forgotten project gets no copy
   const text = await make('sound.mp4', '-f', 'lavfi', '-i', 'sine=d=1')
   expect(await copiesOf(text).ask()).toMatchObject({ plays: 'never' })
 
-  const { copies, ask, told, copy } = copiesOf(await make('long.mov', ...picture(20), '-c:v', 'mjpeg'))
+  const long = await make('long.mov', ...picture(20), '-c:v', 'mjpeg')
+  const { copies, ask, told, copy } = copiesOf(long, () => copies.stop('p1'))
   await ask(true)
   await expect.poll(() => told.length).toBeGreaterThan(0)
-  copies.stop('p1')
   await expect.poll(() => existsSync(`${copy}.part`)).toBe(false)
   expect(existsSync(copy)).toBe(false)
 })
