@@ -1,16 +1,31 @@
 import type { RgbaImage } from '../../../shell/shell'
-import { above, areaOf, type CutImage, eachCommon, notAbove } from './areas'
+import { above, areaOf, type CutImage, eachCommon, notAbove, type SubjectMask } from './areas'
 import { stepsFrom } from './distances'
 import { fillHole, roughPieces } from './fillHole'
 
-/** The picture with every cut-out painted over from what lies around it; null when nothing of it would be left. */
-export function backgroundOf(picture: RgbaImage, cuts: readonly CutImage[]): RgbaImage | null {
+/** A shade that takes more than this leaves too little to see what is under it. */
+const DENSE = 0.45 * 255
+
+/**
+ * The picture with every cut-out painted over from what lies around it; null when nothing of it would be left. The
+ * picture comes without shades, but where these were dense it is painted too.
+ */
+export function backgroundOf(
+  picture: RgbaImage,
+  cuts: readonly CutImage[],
+  shades: readonly SubjectMask[] = [],
+): RgbaImage | null {
   const { width: w, height: h } = picture
   const longer = Math.max(w, h)
   const taken = new Uint8Array(w * h)
   for (const cut of cuts) {
     eachCommon({ x: 0, y: 0, w, h }, areaOf(cut), (at, inCut) => {
       if (cut.data[inCut * 4 + 3]! > 12) taken[at] = 1
+    })
+  }
+  for (const shade of shades) {
+    eachCommon({ x: 0, y: 0, w, h }, areaOf(shade), (at, inShade) => {
+      if (shade.data[inShade]! > DENSE) taken[at] = 1
     })
   }
   // Soft rims and what JPEG made of them reach further than the cut-outs.

@@ -103,7 +103,7 @@ export function createCovers(
     const off = Math.max(3, 0.1 * size)
     const { inReach, isTaken } = withinReach(index, mask, beside, off)
     if (!isTaken)
-      return { area, alpha: largestOf(edge(picture, area, inReach, rim, others), area), paint: null }
+      return { area, alpha: largestOf(edge(picture, area, inReach, rim, { others }), area), paint: null }
     const alpha = new Float32Array(w * h)
     eachCommon(area, areaOf(mask), (at, inMask) => {
       if (beside[at]! <= off) alpha[at] = mask.data[inMask]! / 255
@@ -142,12 +142,12 @@ export function createCovers(
     const { element, rect, area } = shapes[index]!
     const { outline = [] } = element
     const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
-    const words = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
-    const found = words?.found
+    const found = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
     if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
       const worn = { wear: found.wear, letters: found.letters() }
       return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, size)
     }
+    if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
@@ -175,15 +175,12 @@ export function createCovers(
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
-    // The commonest colour may be that of the ground on which the letters stand.
-    if (found && !(first.paint && apart(...first.paint, ...found.color) <= FAR))
-      return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)
     if (first.paint) {
       const cover = { area, ...coverOver(estimate(first.paint)) }
-      return words ? shaded(picture, cover, size) : cover
+      return element.words ? shaded(picture, cover, size) : cover
     }
     // Over a rough picture nearly everything is off the colours behind the words.
-    const letters = words?.plain()
+    const letters = found?.letters()
     const isRough = letters && coveredBy(first.alpha) > 1.6 * coveredBy(letters)
     return isRough ? shaded(picture, { area, ...first, alpha: letters }, size) : { area, ...first }
   }

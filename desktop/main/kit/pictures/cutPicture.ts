@@ -43,7 +43,7 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
   const cutOuts = found.map(({ cut }) => cut)
   const shades = cutOuts.flatMap(({ worn }) => worn?.shade ?? [])
   const lit = withoutShades({ ...picture, x: 0, y: 0 }, shades)
-  const plate = alone ? null : backgroundOf(lit, cutOuts)
+  const plate = alone ? null : backgroundOf(lit, cutOuts, shades)
   const closed = plate ? closeRims(lit, plate, found) : cutOuts
 
   // Without this file the folder counts as not cut: whoever ends us now leaves no places that belong to old cut-outs.

@@ -2,7 +2,7 @@
 // its own colours; a painted one (words, flat shapes) is one paint over the background.
 
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area, Rgb } from '../video/colorAreas'
+import { type Area, hexRgb, type Rgb } from '../video/colorAreas'
 import {
   above,
   areaOf,
@@ -25,6 +25,7 @@ import { filled } from './outlines'
 import { apart, NEAR, ramp } from './paint'
 import type { ElementCover } from './paintCover'
 import { pour, runInto } from './pour'
+import type { Shade } from './shades'
 
 /** The place of an element that something in front covers in part. */
 export type HiddenBox = { x: number; y: number; width: number; height: number; dark: boolean }
@@ -35,7 +36,7 @@ const FRONT_REACH = 26
 const FRINGE = 16
 
 /** Words that wear something come with that, and with what their letters cover without it. */
-export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: SubjectMask } }
+export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: Shade } }
 
 export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
   const { picture, whole } = input
@@ -110,7 +111,10 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     eachCommon(areaOf(image), area, (at, inArea) => {
       letters[at] = Math.round(255 * Math.min(worn.letters[inArea]!, alpha[inArea]!))
     })
-    return { ...image, worn: { wear: worn.wear, letters, shade: worn.shade && maskOf(worn.shade, area) } }
+    const { wear } = worn
+    const shade =
+      worn.shade && wear.shadow ? { ...maskOf(worn.shade, area), rgb: hexRgb(wear.shadow.color) } : undefined
+    return { ...image, worn: { wear, letters, shade } }
 
     /**
      * Takes out of the element what lies in front of it. Where a solid one shows how it goes on underneath, it is

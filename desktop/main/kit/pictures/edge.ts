@@ -17,22 +17,25 @@ const BAND = 2
 /** Sixteen directions round a point. */
 const ROUND = Array.from({ length: 16 }, (_, i) => [Math.cos((i * Math.PI) / 8), Math.sin((i * Math.PI) / 8)])
 
+type RimKind = { others?: Uint32Array | null; ink?: boolean }
+
 /**
  * Turns a hard shape, right in its middle and rough at its rim, into soft alpha. In a band round the rim each pixel
  * is explained as a mix of colours that surely lie inside and colours that surely lie outside. `others` holds a bit for each
- * other thing that lies on a pixel: only where it lies too can its colour be what is seen behind the rim.
+ * other thing that lies on a pixel: only where it lies too can its colour be what is seen behind the rim. What is drawn
+ * in `ink` mixes with what lies behind it and has no other colours at its rim.
  */
 export function edge(
   picture: RgbaImage,
   area: Area,
   shape: Uint8Array,
   band: number,
-  others: Uint32Array | null = null,
+  { others = null, ink = false }: RimKind = {},
 ): Float32Array {
   const { w, h } = area
   const { state, out } = statesOf(picture, area, shape, band)
   const raw = new Float32Array(w * h)
-  const mixAt = mixer(picture, area, { state, out }, band, others)
+  const mixAt = mixer(picture, area, { state, out }, band, { others, ink })
   for (let at = 0; at < raw.length; at++) {
     raw[at] = state[at] === BAND ? mixAt(at, shape[at]!) : state[at]!
   }
@@ -103,7 +106,7 @@ function mixer(
   area: Area,
   { state, out }: States,
   band: number,
-  others: Uint32Array | null,
+  { others = null, ink }: RimKind,
 ) {
   const { w, h } = area
   const stride = Math.max(1, Math.round(band / 10))
@@ -151,13 +154,18 @@ function mixer(
     const r = data[pixel]!
     const g = data[pixel + 1]!
     const b = data[pixel + 2]!
+    if (ink) {
+      const { part, miss } = mixOf(r, g, b, shape, fronts, backs)
+      const unlike = ramp(miss, NEAR, FAR)
+      return part * (1 - unlike) + shape * unlike
+    }
     const near = Math.sqrt(Math.min(fronts.nearest(r, g, b), backs.nearest(r, g, b))) / 3
     const unlike = ramp(near, NEAR, FAR)
     if (unlike === 1) return shape
     // Where two things with rims of one colour meet, that colour cannot tell to which of them a pixel belongs.
     if (ownRim && others[at] && isAlike(r, g, b, ...ownRim) && backs.nearest(r, g, b) < ONE_PAINT)
       return shape
-    return mixOf(r, g, b, shape, fronts, backs) * (1 - unlike) + shape * unlike
+    return mixOf(r, g, b, shape, fronts, backs).part * (1 - unlike) + shape * unlike
   }
 }
 
@@ -199,7 +207,7 @@ function rimColor(
 }
 
 /** How far a colour lies on the way from a colour outside to one inside, of those two that explain it best. */
-function mixOf(r: number, g: number, b: number, shape: number, fronts: MetColors, backs: MetColors): number {
+function mixOf(r: number, g: number, b: number, shape: number, fronts: MetColors, backs: MetColors) {
   let part = shape
   let least = Number.POSITIVE_INFINITY
   for (let i = 0; i < fronts.count; i++) {
@@ -220,10 +228,10 @@ function mixOf(r: number, g: number, b: number, shape: number, fronts: MetColors
       if (off >= room * room) continue
       least = Math.sqrt(off) / 3 + (long < 400 ? 12 : 0)
       part = t
-      if (least === 0) return part
+      if (least === 0) return { part, miss: 0 }
     }
   }
-  return part
+  return { part, miss: least }
 }
 
 function medianAround(map: Float32Array, at: number, w: number, h: number, list: Float32Array): number {

@@ -41,7 +41,7 @@ export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) 
 
     const rough = above(roughEdge(index, shape, size), 0.5)
     for (let at = 0; at < rough.length; at++) if (hidden[at]) rough[at] = shape[at]!
-    const alpha = edge(picture, area, rough, rim, others)
+    const alpha = edge(picture, area, rough, rim, { others })
     if (hidden.includes(1)) {
       const whole = filled([outline], area)
       const near = distance(hidden, area.w, area.h)
@@ -80,12 +80,12 @@ export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) 
     const band = clamp(0.1 * size, 3, 40)
     const times = Math.min(4, Math.floor(size / LARGE))
     if (times < 2 || element.outline!.length < 3)
-      return edge(picture, area, shape, band, othersIn(index, picture, area))
+      return edge(picture, area, shape, band, { others: othersIn(index, picture, area) })
     const within = smallArea(area, times)
     const small = smallPicture(picture, times, within)
     const rim = inside(element.outline!, small, within)
     return enlarged(
-      edge(small, within, rim, band / times, othersIn(index, small, within)),
+      edge(small, within, rim, band / times, { others: othersIn(index, small, within) }),
       within,
       area,
       times,

@@ -1,25 +1,31 @@
-// Soft shadows of words: the picture without them, and the words with them.
+// Soft shadows and glows of words: the picture without them, and the words with them.
 
-import { areaOf, type CutImage, eachCommon, meet, type SubjectMask } from './areas'
+import type { Rgb } from '../video/colorAreas'
+import { areaOf, type CutImage, clamp, eachCommon, meet, type SubjectMask } from './areas'
 import type { ElementCutOut } from './cutter'
 
-/** Lightens a picture where shadows lie on it: what is under them can still be seen. */
-export function withoutShades<Image extends CutImage>(image: Image, shades: readonly SubjectMask[]): Image {
+/** How much of each pixel a shadow covers, in its colour. */
+export type Shade = SubjectMask & { rgb: Rgb }
+
+/** Takes shades off a picture: what is under them can still be seen. */
+export function withoutShades<Image extends CutImage>(image: Image, shades: readonly Shade[]): Image {
   const place = areaOf(image)
   const over = shades.filter(shade => meet(place, areaOf(shade)))
   if (over.length === 0) return image
   const data = image.data.slice()
   for (const shade of over) {
     eachCommon(place, areaOf(shade), (pixel, at) => {
-      const light = 1 - Math.min(0.9, shade.data[at]! / 255)
-      for (let channel = 0; channel < 3; channel++)
-        data[pixel * 4 + channel] = Math.min(255, Math.round(data[pixel * 4 + channel]! / light))
+      const share = Math.min(0.9, shade.data[at]! / 255)
+      for (let channel = 0; channel < 3; channel++) {
+        const under = (data[pixel * 4 + channel]! - share * shade.rgb[channel]!) / (1 - share)
+        data[pixel * 4 + channel] = clamp(Math.round(under), 0, 255)
+      }
     })
   }
   return { ...image, data }
 }
 
-/** The words over their black shadow. */
+/** The words over their shadow. */
 export function withShade(cut: ElementCutOut): ElementCutOut {
   const { worn } = cut
   if (!worn?.shade) return cut
@@ -28,15 +34,19 @@ export function withShade(cut: ElementCutOut): ElementCutOut {
   const data = new Uint8Array(all.width * all.height * 4)
   const letters = new Uint8Array(all.width * all.height)
   eachCommon(areaOf(all), areaOf(shade), (at, inShade) => {
+    data.set(shade.rgb, at * 4)
     data[at * 4 + 3] = shade.data[inShade]!
   })
   eachCommon(areaOf(all), areaOf(cut), (at, inCut) => {
     letters[at] = worn.letters[inCut]!
     const own = cut.data[inCut * 4 + 3]! / 255
-    const alpha = own + (1 - own) * (data[at * 4 + 3]! / 255)
+    const under = (1 - own) * (data[at * 4 + 3]! / 255)
+    const alpha = own + under
     if (alpha === 0) return
     for (let channel = 0; channel < 3; channel++)
-      data[at * 4 + channel] = Math.round((cut.data[inCut * 4 + channel]! * own) / alpha)
+      data[at * 4 + channel] = Math.round(
+        (cut.data[inCut * 4 + channel]! * own + shade.rgb[channel]! * under) / alpha,
+      )
     data[at * 4 + 3] = Math.round(255 * alpha)
   })
   return { ...all, data, worn: { ...others, letters } }

@@ -2,7 +2,7 @@
 // light around the words a blurred copy of them explains.
 
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area } from '../video/colorAreas'
+import type { Area, Rgb } from '../video/colorAreas'
 import { above, notAbove, where } from './areas'
 import { distance } from './distances'
 import { enlarged } from './smallPicture'
@@ -29,7 +29,14 @@ const LEAST_OPACITY = 0.2
 const MOST_MISSED = 0.92
 
 /** In pixels. `shade` is how much of the light it takes from each. */
-export type SoftShadow = { x: number; y: number; blur: number; opacity: number; shade: Float32Array }
+export type SoftShadow = {
+  color: Rgb
+  x: number
+  y: number
+  blur: number
+  opacity: number
+  shade: Float32Array
+}
 
 type Squares = {
   side: number
@@ -65,6 +72,8 @@ export function softShadow(
   }
   if (!best) return null
   const { x, y, blur, opacity, parts, miss, blurred } = best as Fit & { blurred: Float32Array }
+  // It would be darker still beyond all that was tried: that is the picture.
+  if (Math.max(Math.abs(x), Math.abs(y)) > OFFSETS.at(-1)!) return null
   const without = explained(squares, new Float32Array(w * h), 0, 0).miss
   const isEverywhere = parts.filter(part => part > 0.5 * opacity).length > 0.75 * parts.length
   if (opacity < LEAST_OPACITY || opacity > 1.2 || !isEverywhere || miss > MOST_MISSED * without) return null
@@ -82,7 +91,7 @@ export function softShadow(
   const exact = Math.min(1, explained(squaresOf(picture, area, far, REACH * size, 1), shade, 0, 0).opacity)
   if (exact < LEAST_OPACITY) return null
   for (let at = 0; at < shade.length; at++) shade[at]! *= exact
-  return { x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
+  return { color: [0, 0, 0], x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
 }
 
 function squaresOf(

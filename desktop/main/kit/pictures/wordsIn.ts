@@ -1,54 +1,47 @@
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area, Rgb } from '../video/colorAreas'
+import type { Area } from '../video/colorAreas'
 import { above } from './areas'
 import { distance } from './distances'
 import { edge } from './edge'
 import type { Outline, Wear } from './elementFolder'
+import { glowAround } from './glow'
 import type { WordsPlace } from './inks'
 import { inside } from './outlines'
 import type { ElementCover } from './paintCover'
 import { enlarged, smallArea } from './smallPicture'
 import { softShadow } from './softShadow'
 import { inverseOf, mapOf, at as placeAt } from './squareMap'
-import { plainLetters, wornLetters } from './wornLetters'
+import { hexOf, type WornLetters, wornLetters } from './wornLetters'
 
 /** Words this many times as tall are looked at in a smaller picture: that is sooner, and edges are sharp there. */
 const LARGE = 200
 
-export type FoundWords = {
-  wear: Wear
-  color: Rgb
+export type FoundWords = Pick<WornLetters, 'wear' | 'color' | 'isSure'> & {
   /** How much of each pixel the letters cover: alone, and with all they wear. */
   letters: () => Float32Array
   whole: () => Float32Array
 }
 
-/** Looks for the words within four corners by their colour. */
+/** Looks for the words within four corners by their colours. */
 export function wordsIn(
   picture: RgbaImage,
   { outline, area, size }: { outline: Outline; area: Area; size: number },
   smallOf: (times: number) => RgbaImage,
-): { found: FoundWords | null; plain: () => Float32Array | null } | null {
+): FoundWords | null {
   const times = Math.max(1, Math.floor(size / LARGE))
   const seen = times > 1 ? smallOf(times) : picture
   const place = placeIn(seen, outline, times > 1 ? smallArea(area, times) : area, size / times)
-  if (!place) return null
+  const found = place && wornLetters(seen, place)
+  if (!found) return null
   const soften = (mask: Uint8Array) => {
     const full = times > 1 ? above(enlarged(Float32Array.from(mask), place.area, area, times), 0.5) : mask
-    return edge(picture, area, full, times + 1)
+    return edge(picture, area, full, times + 1, { ink: true })
   }
-  const found = wornLetters(seen, place)
+  const { wear, color, isSure } = found
   return {
-    found: found && {
-      wear: times > 1 ? wider(found.wear, times) : found.wear,
-      color: found.color,
-      letters: () => soften(found.letters),
-      whole: () => soften(found.whole),
-    },
-    plain() {
-      const letters = plainLetters(seen, place)
-      return letters && soften(letters)
-    },
+    ...{ color, isSure, wear: times > 1 ? wider(wear, times) : wear },
+    letters: () => soften(found.letters),
+    whole: () => soften(found.whole),
   }
 }
 
@@ -68,13 +61,14 @@ const wider = ({ rims, shadow }: Wear, times: number): Wear => ({
   shadow: shadow && { ...shadow, x: shadow.x * times, y: shadow.y * times },
 })
 
-/** The same words with their soft shadow, if they have one. */
+/** The same words with their soft shadow or their glow, if they have one. */
 export function shaded(picture: RgbaImage, cover: ElementCover, size: number): ElementCover {
   const { area, alpha, worn } = cover
   if (worn?.wear.shadow) return cover
-  const found = softShadow(picture, area, distance(above(alpha, 0.5), area.w, area.h), size)
+  const far = distance(above(alpha, 0.5), area.w, area.h)
+  const found = glowAround(picture, area, far, size) ?? softShadow(picture, area, far, size)
   if (!found) return cover
-  const { shade, ...shadow } = found
-  const wear = { rims: worn?.wear.rims ?? [], shadow: { color: '#000000', ...shadow } }
+  const { shade, color, ...shadow } = found
+  const wear = { rims: worn?.wear.rims ?? [], shadow: { color: hexOf(color), ...shadow } }
   return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade } }
 }

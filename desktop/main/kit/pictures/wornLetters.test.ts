@@ -67,7 +67,30 @@ test.each([
       },
     },
   },
+  {
+    what: 'a glow',
+    svg: drawn('fill="#f0c" stroke="#f0c" stroke-width="8" filter="url(#soft)"') + drawn('fill="#fff"'),
+    wear: {
+      rims: [],
+      shadow: {
+        color: expect.stringMatching(/^#f[0-9a-f][0-4].[b-f].$/),
+        ...{ x: 0, y: 0, blur: expect.any(Number), opacity: expect.any(Number) },
+      },
+    },
+  },
   { what: 'nothing', svg: drawn('fill="#ffd400"'), wear: undefined },
+  {
+    what: 'nothing, each in a colour of its own',
+    svg: LETTERS.split('z')
+      .map((letter, at) => `<path d="${letter}" fill="${['#ff3b5c', '#ffd400', '#2b8cff'][at]}"/>`)
+      .join(''),
+    wear: undefined,
+  },
+  {
+    what: 'nothing, with white things behind them',
+    svg: `<path d="M40 76H130V120H40ZM150 20L190 20L160 190L140 190Z" fill="#e4e4e4"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
   {
     what: 'nothing, on a panel',
     svg: `<rect x="30" y="40" width="260" height="120" fill="#c02020"/>${drawn('fill="#fff"')}`,

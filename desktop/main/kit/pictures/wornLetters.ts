@@ -7,7 +7,9 @@ import { notAbove, where } from './areas'
 import { pieces } from './components'
 import { distance } from './distances'
 import type { Wear } from './elementFolder'
-import { BOXES, boxOf, type Ink, inkAt, inksIn, type WordsPlace } from './inks'
+import { glowAround } from './glow'
+import { BOXES, boxOf, type WordsPlace } from './inks'
+import { type Lettering, letteringsIn } from './letterPieces'
 import { apart, FAR, NEAR } from './paint'
 
 /** Of the shorter side of the words: thicker than that is a panel behind them. */
@@ -20,16 +22,19 @@ const LEAST_KEPT = 0.3
 const DOUBTFUL = 0.5
 const CLEAR = 0.78
 const CERTAIN = 0.95
-/** Words of several colours have each on some of their columns alone. */
+/** Of the words' columns. What covers less is a part of them. */
 const LEAST_COLUMNS = 0.5
+const MOST_COLUMNS = 0.65
 const MOST_RIMS = 3
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
 
 export type WornLetters = {
-  /** Without anything in it, the letters stand on an even ground. */
   wear: Wear
-  color: Rgb
+  /** Null where there are several. */
+  color: Rgb | null
+  /** Whether they are the words for certain, and all of them. */
+  isSure: boolean
   letters: Uint8Array
   /** With all they wear. */
   whole: Uint8Array
@@ -38,25 +43,16 @@ export type WornLetters = {
 /** Null for words that cannot be told from what lies around them. */
 export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters | null {
   let best: (WornLetters & { share: number }) | null = null
-  for (const ink of inksIn(picture, place)) {
-    const found = dressed(picture, place, ink)
+  for (const lettering of letteringsIn(picture, place)) {
+    const found = dressed(picture, place, lettering)
     if (found && found.share > (best?.share ?? 0)) best = found
     if (best && best.share > CERTAIN) break
   }
   return best
 }
 
-/** For words that wear nothing: all that has their one colour, if that runs along the whole of them. */
-export function plainLetters(picture: RgbaImage, place: WordsPlace): Uint8Array | null {
-  const [ink] = inksIn(picture, place)
-  if (!ink) return null
-  const letters = inkedBy(picture, place, ink)
-  const { area, size } = place
-  const isThick = thickness(letters, distance(letters, area.w, area.h)) > THINNEST * size
-  return isThick && isWhole(letters, place) ? letters : null
-}
-
-function isWhole(letters: Uint8Array, { area, beside }: WordsPlace): boolean {
+/** How many of the words' columns have ink. */
+function columnsOf(letters: Uint8Array, { area, beside }: WordsPlace): number {
   const isWordy = new Uint8Array(area.w)
   const isInked = new Uint8Array(area.w)
   for (let at = 0; at < beside.length; at++) {
@@ -64,23 +60,11 @@ function isWhole(letters: Uint8Array, { area, beside }: WordsPlace): boolean {
     isWordy[at % area.w] = 1
     if (letters[at]) isInked[at % area.w] = 1
   }
-  return count(isInked) > LEAST_COLUMNS * count(isWordy)
+  return count(isInked) / Math.max(1, count(isWordy))
 }
 
-function inkedBy({ width, data }: RgbaImage, place: WordsPlace, ink: Ink): Uint8Array {
-  const { area, beside, size } = place
-  const colorAt = inkAt(ink, place)
-  const pixelOf = pixelsOf({ width }, area)
-  return where(beside, (off, at) => {
-    const pixel = pixelOf(at)
-    return (
-      off <= 0.1 * size &&
-      apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...colorAt(at)) < 1.2 * NEAR
-    )
-  })
-}
-
-function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
+function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
+  const { ink, isOneInk } = lettering
   const { area, size } = place
   const { w, h } = area
   const { data } = picture
@@ -89,7 +73,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     const pixel = pixelOf(at)
     return apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color) < most
   }
-  let bare = inkedBy(picture, place, ink)
+  let bare = lettering.letters
   let far = distance(bare, w, h)
   let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL)
   if (rims[0]) {
@@ -101,7 +85,8 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     far = distance(bare, w, h)
     ;({ rims, isEven } = rimsAround(far, picture, place, CLEAR))
   }
-  if (thickness(bare, far) < THINNEST * size || !isWhole(bare, place)) return null
+  const columns = columnsOf(bare, place)
+  if (thickness(bare, far) < THINNEST * size || columns < LEAST_COLUMNS) return null
   const outermost = rims.at(-1)
   if (outermost) {
     // A label that just holds the words ends all at once, too, but fills the gaps between them.
@@ -110,9 +95,10 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     const filled = where(gaps, (isGap, at) => isGap > 0 && isLike(at, outermost.color, 1.5 * NEAR))
     if (count(gaps) > 0.02 * count(bare) && count(filled) > 0.8 * count(gaps)) [rims, isEven] = [[], true]
   }
+  // The brightest part of a glow looks like a rim.
+  if (rims.length > 0 && glowAround(picture, area, far, size)) rims = []
   const widthPx = rims.reduce((sum, rim) => sum + rim.widthPx, 0)
   const shadow = shadowBehind(far, widthPx, picture, place)
-  if (rims.length === 0 && !shadow && !isEven) return null
 
   const reach = widthPx + 0.3
   const whole = notAbove(far, reach)
@@ -125,14 +111,20 @@ function dressed(picture: RgbaImage, place: WordsPlace, ink: Ink) {
     const [x, y] = [(at % w) - shadow.x, Math.floor(at / w) - shadow.y]
     if (x >= 0 && y >= 0 && x < w && y < h && far[y * w + x]! <= reach) whole[at] = 1
   }
-  const share = rims.length === 0 && !shadow ? 0.01 : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
-  const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
   const wear: Wear = {
     rims: rims.map(({ color, widthPx: width }) => ({ color: hexOf(color), width })),
     shadow: shadow && { color: hexOf(shadow.color), x: shadow.x, y: shadow.y, blur: 0, opacity: 1 },
   }
-  return { wear, letters: bare, whole, color: ink[ink.length >> 1]!, share }
+  const isBare = rims.length === 0 && !shadow
+  // Of bare words the largest part is taken, unless all of it stands on one ground: then that is a label's.
+  const bareShare = isEven ? 0.2 : (0.1 * count(bare)) / bare.length
+  const share = isBare ? bareShare : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
+  const isSure = !isBare || isEven || (lettering.isEven && columns > MOST_COLUMNS)
+  const isFlat = isOneInk && ink.every(color => apart(...color, ...ink[0]!) < NEAR / 2)
+  return { wear, letters: bare, whole, color: isFlat ? ink[ink.length >> 1]! : null, isSure, share }
 }
+
+export const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
 
 const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
 
@@ -159,21 +151,26 @@ function rimmedPieces(
   isRim: (at: number) => boolean,
 ): Uint8Array {
   const { label, sizes } = pieces(bare, w, h)
-  const around = new Uint32Array(sizes.length)
-  const rimmed = new Uint32Array(sizes.length)
-  for (let y = 2; y < h - 2; y++) {
-    for (let x = 2, at = y * w + x; x < w - 2; x++, at++) {
-      if (Math.round(far[at]!) !== 2) continue
-      for (const next of [at - 2, at + 2, at - 2 * w, at + 2 * w]) {
-        const piece = label[next]!
-        if (piece === 0) continue
-        around[piece]!++
-        if (isRim(at)) rimmed[piece]!++
+  const isKept = new Uint8Array(sizes.length)
+  // JPEG lets colours run over a rim's first pixels, but a thin one has no more.
+  for (const away of [2, 3]) {
+    const around = new Uint32Array(sizes.length)
+    const rimmed = new Uint32Array(sizes.length)
+    for (let y = away; y < h - away; y++) {
+      for (let x = away, at = y * w + x; x < w - away; x++, at++) {
+        if (Math.round(far[at]!) !== away) continue
+        for (const next of [at - away, at + away, at - away * w, at + away * w]) {
+          const piece = label[next]!
+          if (piece === 0) continue
+          around[piece]!++
+          if (isRim(at)) rimmed[piece]!++
+        }
       }
     }
+    for (const [piece, size] of sizes.entries())
+      if (piece > 0 && size > 3 && rimmed[piece]! > 0.6 * around[piece]!) isKept[piece] = 1
   }
-  const isKept = sizes.map((size, piece) => piece > 0 && size > 3 && rimmed[piece]! > 0.6 * around[piece]!)
-  return where(bare, (_, at) => isKept[label[at]!]!)
+  return where(bare, (_, at) => isKept[label[at]!]! > 0)
 }
 
 /** `inner` is its colour beside the letters. */
