@@ -2,12 +2,14 @@
 
 import type { Box } from '../../../bridge/found'
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area } from '../video/colorAreas'
+import type { Area, Rgb } from '../video/colorAreas'
 
 /** A picture whose top left corner lies there in a larger one. */
 export type CutImage = RgbaImage & { x: number; y: number }
 /** The same with one byte a pixel: what the system takes for a subject. */
 export type SubjectMask = { x: number; y: number; width: number; height: number; data: Uint8Array }
+/** How much of each pixel a shadow or glow covers, in its colour. */
+export type Shade = SubjectMask & { rgb: Rgb }
 
 type Size = { width: number; height: number }
 

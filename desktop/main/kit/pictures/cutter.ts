@@ -13,6 +13,7 @@ import {
   eachCommon,
   grown,
   meet,
+  type Shade,
   type SubjectMask,
   where,
 } from './areas'
@@ -25,7 +26,6 @@ import { filled } from './outlines'
 import { apart, NEAR, ramp } from './paint'
 import type { ElementCover } from './paintCover'
 import { pour, runInto } from './pour'
-import type { Shade } from './shades'
 
 /** The place of an element that something in front covers in part. */
 export type HiddenBox = { x: number; y: number; width: number; height: number; dark: boolean }

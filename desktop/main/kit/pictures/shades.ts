@@ -1,11 +1,7 @@
 // Soft shadows and glows of words: the picture without them, and the words with them.
 
-import type { Rgb } from '../video/colorAreas'
-import { areaOf, type CutImage, clamp, eachCommon, meet, type SubjectMask } from './areas'
+import { areaOf, type CutImage, clamp, eachCommon, meet, type Shade, type SubjectMask } from './areas'
 import type { ElementCutOut } from './cutter'
-
-/** How much of each pixel a shadow covers, in its colour. */
-export type Shade = SubjectMask & { rgb: Rgb }
 
 /** Takes shades off a picture: what is under them can still be seen. */
 export function withoutShades<Image extends CutImage>(image: Image, shades: readonly Shade[]): Image {
