@@ -16,6 +16,7 @@ import { watchSteps } from '../projects/list/finderCalls'
 import { loadLocal, loadProjects } from '../projects/list/loadProjects'
 import { ProjectPage } from '../projects/ProjectPage'
 import { RunPage } from '../projects/RunPage'
+import { takeOver } from '../projects/setup/setupSteps'
 import { SettingsPage } from '../settings/SettingsPage'
 import { useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
@@ -42,7 +43,7 @@ export function Shell() {
   useEffect(() => {
     reloadProjects()
     const stops = [
-      watchSteps(),
+      watchSteps((id, isDone) => void takeOver(id, isDone)),
       bridge().onProjectsChanged(reloadProjects),
       bridge().onProjectFilesChanged(() => void loadLocal().catch(() => {})),
       onBack(() => {

@@ -10,6 +10,7 @@ export const KEPT = {
   library: 'lumaquill.library',
   member: 'lumaquill.member',
   projects: 'lumaquill.projects',
+  toExtract: 'lumaquill.toExtract',
   toMake: 'lumaquill.toMake',
 }
 

@@ -44,8 +44,11 @@ async function awaitStep(id: string, call: () => Promise<ServerAnswer>) {
   return answer
 }
 
-/** Follows the steps that run on this computer, also those that began before the page was loaded. Answers the way to stop. */
-export function watchSteps() {
+/**
+ * Follows the steps that run on this computer, also those that began before the page was loaded: `onLeft` hears of their
+ * ends. Answers the way to stop.
+ */
+export function watchSteps(onLeft: (id: string, isDone: boolean) => void) {
   const show = ({ id, step, progress, count, every, from }: ProgressMessage) => {
     const isScan = step === 'scan' && count !== undefined && every && from !== undefined
     patchLocal(id, { step, progress, failure: undefined, ...(isScan && { scan: { count, every, from } }) })
@@ -56,6 +59,7 @@ export function watchSteps() {
       if (awaited.includes(id)) return
       // The list first: without it the project would be at rest for a moment as it was before the step.
       await reload()
+      onLeft(id, refusal === null)
       if (!getProjects().local[id]?.step) return
       if (refusal) {
         dropAfterExport(id)

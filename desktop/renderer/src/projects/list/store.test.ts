@@ -231,7 +231,7 @@ test('a first step shows its scan and leaves nothing behind, also when the core 
     },
     findSegments: () => find.promise,
   })
-  watchSteps()
+  watchSteps(() => {})
   const answer = findSegments('a', 2, 8, null)
   expect(getProjects().local.a).toMatchObject({ step: 'scan', scan: { count: 0, from: 2 } })
   tell({ id: 'a', step: 'scan', progress: 0.5, count: 6, every: 0.5, from: 2 })
@@ -266,7 +266,7 @@ test('a page that was loaded during a step shows it, and the result when it ends
       return () => {}
     },
   })
-  watchSteps()
+  watchSteps(() => {})
   await loadProjects()
   expect(getProjects().local.a).toMatchObject({ step: 'audio', progress: 0.5 })
   list.json = { projects: [row('a', { hasResult: true, updatedAt: 2 })] }

@@ -12,7 +12,7 @@ import { subscribeExports } from '../../tasks/exports'
 import { stopWork } from '../list/stopWork'
 import { noteOf } from './SetupPanel'
 import { middleStill, searchedStills } from './SetupStage'
-import { extract, find, patchSetup, readFound, setupOf } from './setupSteps'
+import { extract, find, patchSetup, readFound, setupOf, takeOver } from './setupSteps'
 import { stageOf } from './useSetupView'
 
 const video = { id: 'v', hub: 'get', name: 'Trip', fileName: 'v.mp4', status: 'done' } as Project
@@ -127,6 +127,22 @@ test('all elements of a picture are extracted at once; without any, nothing is, 
   expect(setupOf('p').kept).toEqual({ E1: true, E2: true })
   expect(findElements.mock.calls.map(([, anew]) => anew)).toEqual([false, true])
   expect(run.mock.calls[0]).toMatchObject(['p', 'en', null, [{ title: 'E1' }, { title: 'E2' }], null])
+})
+
+test('a page that is loaded anew while a picture is searched goes on with its elements', async () => {
+  const run = vi.fn(async () => ok({}))
+  core({
+    run,
+    findElements: () => new Promise(() => {}),
+    segments: async () => found(1, segment('E1', 'other')),
+  })
+  void find(picture, part, null)
+  await takeOver('p', true)
+  await takeOver('p', true) // the second step's end
+  void find(picture, part, null)
+  await takeOver('p', false)
+  await takeOver('p', true)
+  expect(run).toHaveBeenCalledOnce()
 })
 
 test('stopping reaches whatever works: a step here, a run on the server, or effects being made', async () => {

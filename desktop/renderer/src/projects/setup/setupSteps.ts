@@ -5,6 +5,7 @@ import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../../
 import type { Project } from '../../../../bridge/projects'
 import { bridge } from '../../state/bridge'
 import { createStore } from '../../state/createStore'
+import { KEPT, keptById } from '../../state/kept'
 import { onBack, onForgotten } from '../../state/member'
 import { lightOven, putOutOven } from '../../state/projectMarks'
 import { getProjects, isMade, isPicture, resolveNames, setAgain } from '../../state/projects'
@@ -65,6 +66,19 @@ export async function readFound(id: string): Promise<Found | null> {
   return found
 }
 
+/** Pictures whose first step is to be followed by the second. The page may be loaded anew meanwhile. */
+const toExtract = keptById(KEPT.toExtract)
+
+/** Goes on for the page that began the step. */
+export async function takeOver(id: string, isDone: boolean) {
+  const project = getProjects().projects.find(project => project.id === id)
+  const isAwaited = toExtract.read(id) === true
+  toExtract.drop(id)
+  if (!project || !isAwaited || !isDone) return
+  const found = await readFound(id)
+  if (found && found.segments.length > 0) await extract(project, found.segments)
+}
+
 /** The first step. A picture goes on with the second one, since all of its elements are wanted. */
 export async function find(project: Project, part: Span, ai: AiPick | null) {
   const { id } = project
@@ -72,7 +86,9 @@ export async function find(project: Project, part: Span, ai: AiPick | null) {
   const before = setupOf(id).found
   patchSetup(id, { failure: null })
   const isAnew = getProjects().again[id] === 'select' || before?.segments.length === 0
+  if (picture) toExtract.write(id, true)
   const answer = picture ? await findElements(id, isAnew, ai) : await findSegments(id, part.from, part.to, ai)
+  toExtract.drop(id)
 
   if (answer.status === 200) {
     const found = answer.json as Found
