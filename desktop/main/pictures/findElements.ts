@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { asString } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { HOWTO } from '../../../shared/projectIds'
@@ -15,6 +16,7 @@ import { pause } from '../base/pause'
 import { report } from '../base/report'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { FinderRuns, FindingContext } from '../finder/finderRuns'
+import { BACKGROUND, type ElementCuts } from '../kit/pictures/elementFolder'
 import { STILL_MAX_EDGE } from '../media/stills'
 import { type CutDeps, withBackground } from './cutElements'
 import type { KeptElements, LetterFit } from './keptElements'
@@ -121,12 +123,18 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
 
     send('cut', 0.8)
     begin('cut')
-    const { cut, background } = await kit('cutPicture', { dir, elements, pieces: kept.pieces ?? {} }, signal)
-    log(`${cut} of ${elements.length} cut out${background ? ', and the background' : ''}`)
+    if (!isCut(store.cutsOf(id), kept)) {
+      const { cut, background } = await kit(
+        'cutPicture',
+        { dir, elements, pieces: kept.pieces ?? {} },
+        signal,
+      )
+      log(`${cut} of ${elements.length} cut out${background ? ', and the background' : ''}`)
+    }
     if (letters && kept.letters) kept = { ...kept, letters: await lettersOfWhole(id, kept, signal) }
     store.write(
       id,
-      background
+      store.cutsOf(id)?.cuts[BACKGROUND]
         ? { ...kept, elements: withBackground(elements, asked.names) }
         : { ...kept, noBackground: true },
     )
@@ -256,3 +264,9 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
 
   return findElements
 }
+
+/** A run that failed after its last cut left everything in place. */
+const isCut = (cuts: ElementCuts | null, { elements, pieces = {} }: KeptElements) =>
+  cuts !== null &&
+  [BACKGROUND, ...elements.map(({ id }) => id)].every(id => Object.hasOwn(cuts.cuts, id)) &&
+  isDeepStrictEqual(cuts.pieces, pieces)

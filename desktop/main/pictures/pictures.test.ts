@@ -108,7 +108,7 @@ async function open() {
 }
 
 test('a picture is read, named by the server and cut; the next run goes on from there', async () => {
-  const { find, steps, requests, kept, pictures } = await open()
+  const { find, steps, requests, kept, pictures, commands } = await open()
   const found = await find()
   expect(found).toMatchObject({ status: 200, json: { ...SIZE, count: 0, every: 3 } })
   expect(asList(found.json.segments)).toHaveLength(4)
@@ -123,8 +123,9 @@ test('a picture is read, named by the server and cut; the next run goes on from 
   expect([at(60, 20), at(20, 20)[3]]).toEqual([[0, 0, 255, 255], 0])
 
   steps.length = 0
+  commands.length = 0
   expect((await find()).status).toBe(200)
-  expect([steps, requests.length]).toEqual([['cut 0.1', 'cut 0.8'], 2])
+  expect([steps, requests.length, commands]).toEqual([['cut 0.1', 'cut 0.8'], 2, []])
 })
 
 test('a search that fails leaves what an earlier one found; cancelling one tells the server to stop', async () => {
