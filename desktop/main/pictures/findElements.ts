@@ -198,7 +198,8 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     const either = AbortSignal.any([signal, stopping.signal])
     async function measure(): Promise<Record<string, LetterFit>> {
       if (!elements.some(({ text }) => text)) return {}
-      await kit('cutPicture', { dir, elements, pieces, alone: true }, either)
+      // With the background: where nothing is covered, this cut is the last one as well.
+      await kit('cutPicture', { dir, elements, pieces }, either)
       return measureLetters(kit, await fonts(), { dir, elements }, either)
     }
     const ended = measure().catch(error => {
@@ -265,7 +266,7 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
   return findElements
 }
 
-/** A run that failed after its last cut left everything in place. */
+/** The letters were measured on the same cut, or an earlier run came as far. */
 const isCut = (cuts: ElementCuts | null, { elements, pieces = {} }: KeptElements) =>
   cuts !== null &&
   [BACKGROUND, ...elements.map(({ id }) => id)].every(id => Object.hasOwn(cuts.cuts, id)) &&

@@ -147,6 +147,13 @@ test('a search that fails leaves what an earlier one found; cancelling one tells
   expect(await pictures.elementPicture('p', 'E1')).not.toBeNull()
 })
 
+test('a picture is cut once, for its letters and its elements, unless something is covered', async () => {
+  const { find, answers, commands } = await open()
+  answers.elements = () => ({ status: 200, json: { elements: [{ ...BLOCKS[0], text: 'A' }] } })
+  await find()
+  expect(commands.filter(command => command === 'cutPicture')).toHaveLength(1)
+})
+
 test('a picture in which nothing is found has no background either', async () => {
   const { find, answers, pictures, commands } = await open()
   answers.elements = () => ({ status: 200, json: { elements: [] } })
