@@ -189,7 +189,7 @@ function sessionOf(control: Control): DevtoolsSession {
     send: async (method, params = {}) => (await control.ask('devtools', { method, params })) as JsonRecord,
     on(method, listener) {
       control.on(method, listener)
-      void control.ask('listen', { method })
+      control.ask('listen', { method }).catch(() => {}) // the application has ended
       return () => {}
     },
   }

@@ -7,6 +7,7 @@ import { asString, isRecord, type JsonRecord } from '../shared/narrow'
 import { SYSTEM } from '../shared/node/platform'
 
 const WAIT_MS = 120_000 // a busy machine may take its time
+const LOST_MS = 15_000
 
 export type DrivenPage = {
   /** Runs an expression, or a function with plain arguments, in the page. */
@@ -43,6 +44,9 @@ const MEMBERS_FILE = /^http:\/\/[^/]+-[0-9a-f]{24}\.localhost[:/]/
 
 export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
   const { send } = session
+  /** Where a frame is taken away just as it gets a key, nobody ever tells that the key has arrived. */
+  const input = (event: string, params: JsonRecord) =>
+    Promise.race([send(`Input.${event}`, params), wait(LOST_MS, undefined, { ref: false })])
   const errors: string[] = []
   const lostFiles = new Set<string>()
   session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
@@ -89,11 +93,11 @@ export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
   async function click(target: string, { button = 'left' as 'left' | 'right', count = 1 } = {}) {
     async function hits() {
       const point = await pointOf(target)
-      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point })
+      await input('dispatchMouseEvent', { type: 'mouseMoved', ...point })
       await evaluate(`(${guardClick})(${JSON.stringify(target)})`)
       for (let clickCount = 1; clickCount <= count; clickCount++)
         for (const type of ['mousePressed', 'mouseReleased'])
-          await send('Input.dispatchMouseEvent', { type, ...point, button, clickCount })
+          await input('dispatchMouseEvent', { type, ...point, button, clickCount })
       const hasMissed = await evaluate('window.endClick()').catch(() => false) // it may have closed the page
       return !hasMissed
     }
@@ -113,8 +117,8 @@ export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
       // Editing shortcuts belong to the system, which a headless browser has not.
       ...(modifiers & 6 && key.toLowerCase() === 'a' && { commands: ['selectAll'] }),
     }
-    await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', text, ...event })
-    await send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
+    await input('dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', text, ...event })
+    await input('dispatchKeyEvent', { type: 'keyUp', ...event })
   }
 
   return {
@@ -126,19 +130,19 @@ export async function drivePage(session: DevtoolsSession): Promise<DrivenPage> {
     click,
     press,
     async hover(target) {
-      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(await pointOf(target)) })
+      await input('dispatchMouseEvent', { type: 'mouseMoved', ...(await pointOf(target)) })
     },
     async type(target, text) {
       await click(target)
       await press('Control+a')
       await press('Delete')
-      await send('Input.insertText', { text })
+      await input('insertText', { text })
     },
     async drop(target, files) {
       const point = await pointOf(target)
       const data = { items: [], files, dragOperationsMask: 1 }
       for (const type of ['dragEnter', 'dragOver', 'drop'])
-        await send('Input.dispatchDragEvent', { type, ...point, data })
+        await input('dispatchDragEvent', { type, ...point, data })
     },
     text: target =>
       waitFor(`(${findElement})(${JSON.stringify(target)})?.innerText.trim()`, `text in "${target}"`),

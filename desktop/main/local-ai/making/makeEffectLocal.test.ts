@@ -136,8 +136,8 @@ test('a style becomes an effect, unfinished first, and its title stays one argum
 
 test('a make that was ended goes on in its conversation, or anew where that is gone', async () => {
   const first = run(open({ request: [{ hang: 'tool' }] }))
-  await vi.waitFor(() => expect(linesOf('words.jsonl')).toHaveLength(1), 10_000)
-  await vi.waitFor(() => expect(readFileSync(draft(), 'utf8')).toContain('talk-'), 10_000)
+  await vi.waitFor(() => expect(linesOf('words.jsonl')).toHaveLength(1))
+  await vi.waitFor(() => expect(readFileSync(draft(), 'utf8')).toContain('talk-'))
   first.stop.abort()
   expect(await first.answer).toEqual({ ok: false, error: 'cancelled' })
 
@@ -181,8 +181,8 @@ test('two styles of one title, and what was changed by hand, each have a folder 
 test('a silent program is ended and asked to go on, three times at most', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   const silence = async (programs: number) => {
-    await vi.waitFor(() => expect(linesOf('words.jsonl')).toHaveLength(programs), 10_000)
-    await vi.waitFor(() => expect(readFileSync(draft(), 'utf8')).toContain('talk-'), 10_000)
+    await vi.waitFor(() => expect(linesOf('words.jsonl')).toHaveLength(programs))
+    await vi.waitFor(() => expect(readFileSync(draft(), 'utf8')).toContain('talk-'))
     await vi.advanceTimersByTimeAsync(95_000)
   }
   const { answer } = run(open({ request: [{ hang: true }], goOn: [{ hang: true }] }))
