@@ -65,10 +65,14 @@ export function saidIn(text: string): Said[] {
 }
 const still = (said: Said): Said => ({ ...said, without: '滚动数字' })
 
+/** Long as they are, these carry nothing. */
+const SMALL_WORDS =
+  /^(?:about|after|again|always|another|anything|because|before|being|between|could|doing|every|everything|going|have|just|like|little|might|never|other|really|should|something|sometimes|than|that|their|them|then|there|these|they|thing|things|think|this|those|through|under|until|very|want|were|what|when|where|which|while|with|without|would|your|因为|所以|但是|然后|我们|你们|他们|这个|那个|什么|怎么|可以|没有)$/i
+
 /** The longest word carries the most, as a rule. */
 export function keyWord(text: string): Said[] {
   const words = [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)].filter(
-    one => one.isWordLike,
+    ({ isWordLike, segment }) => isWordLike && !SMALL_WORDS.test(segment),
   )
   const longest = words.map(({ segment }) => segment).sort((a, b) => b.length - a.length)[0]
   return longest ? [{ about: 'word', words: longest, needs: ['关键词强调'], kinds: ['flower'] }] : []

@@ -13,6 +13,13 @@ import { cutPoints, SAMPLE_RATE } from './speechAudio'
 /** Of speech in another language, or under loud music, it makes English words that nobody said, and is less sure of them. */
 const LEAST_SURE = 0.48
 
+/** Where it cannot follow, it stretches one short word over a whole sentence. */
+const LONGEST_WORD_SECONDS = 2
+
+/** Nobody says one of these alone: it is a beat of the music. */
+const SMALL_WORD = /^(?:a|ah|all|an|and|are|at|for|in|it|of|on|or|the|to|were|you)$/
+const ALONE_SECONDS = 1
+
 const PROCESSES = Math.min(8, availableParallelism())
 
 type HeardWord = Word & { sure: number }
@@ -42,10 +49,16 @@ async function recogniseWav(wavFile: string) {
       }))
     }),
   )
-  const heard = (await Promise.all(pieces)).flat()
+  const heard = (await Promise.all(pieces)).flat().filter(isSaid)
   const words = isUnderstood(heard) ? heard.map(({ w, s, e }) => ({ w, s, e })) : []
   tell({ words, locale: 'en-US' })
   closeSync(file)
+}
+
+function isSaid({ w, s, e }: HeardWord, index: number, all: HeardWord[]): boolean {
+  const { e: before = Number.NEGATIVE_INFINITY } = all[index - 1] ?? {}
+  const { s: after = Number.POSITIVE_INFINITY } = all[index + 1] ?? {}
+  return !SMALL_WORD.test(w) || s - before < ALONE_SECONDS || after - e < ALONE_SECONDS
 }
 
 function isUnderstood(words: HeardWord[]): boolean {
@@ -78,7 +91,7 @@ async function wordsOf(rawFile: string, samples: Int16Array): Promise<HeardWord[
 function wordOf(line: string): HeardWord[] {
   const [, word, start, end, sure] =
     /^([^\s<[+][^\s(]*)(?:\(\d+\))? ([\d.]+) ([\d.]+) ([\d.]+)$/.exec(line) ?? []
-  if (!word) return []
+  if (!word || Number(end) - Number(start) > LONGEST_WORD_SECONDS) return []
   return [{ w: word.replace(/^i(?=$|')/, 'I'), s: Number(start), e: Number(end), sure: Number(sure) }]
 }
 

@@ -176,6 +176,8 @@ test('the speech program of Linux puts the words of every piece in their place',
     "i'm(2) 0.500 0.700 0.9",
     '<sil> 0.8 0.9 1.0',
     'here 1.000 1.250 0.2',
+    'in 4.000 4.500 1.0', // a beat of the music
+    'op 5.000 9.000 1.0', // a sentence that it could not follow
   ]
   const listing = join(binDir, 'listing')
   writeFileSync(listing, spoken.join('\n'))

@@ -40,6 +40,8 @@ export const PopoverList = ({ className, ...rest }: ComponentProps<typeof Popove
       if (!pressed) return
       event.preventDefault()
       pressed.focus()
+      // The list gets its height only now, which may cut off what it just showed.
+      requestAnimationFrame(() => pressed.scrollIntoView({ block: 'nearest' }))
     }}
     onKeyDown={stepThrough}
     // Never longer than the room beside its button, or the window would cut it off.

@@ -1,5 +1,6 @@
-// All that is said in a video, line by line.
-import { memo, useMemo, useRef } from 'react'
+// All that is said in a video, line by line. With the keyboard one line at a time is a stop, and arrows lead to the others.
+import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import type { LibraryEntry } from '../../effects/styleLibrary'
 import { useNear } from '../../gallery/previews'
@@ -20,28 +21,96 @@ type ListProps = {
 
 export function LineList({ filter, ...props }: ListProps & { filter: Filter }) {
   const { result, drawn, current } = props
-  const blocks = useMemo(
+  const list = useRef<HTMLDivElement>(null)
+  const lines = useMemo(
     () =>
-      blocksOf(
-        result.lines.filter(
-          ({ id }) => filter === 'all' || (filter === 'flower') === (drawn.styleOf(id) !== null),
-        ),
+      result.lines.filter(
+        ({ id }) => filter === 'all' || (filter === 'flower') === (drawn.styleOf(id) !== null),
       ),
     [result, drawn, filter],
   )
+  const blocks = useMemo(() => blocksOf(lines), [lines])
+  /** The line that Tab comes to: where the member was last, or what has been spoken since. */
+  const [stopId, setStop] = useState<string | null>(null)
+  const stop = lines.find(({ id }) => id === stopId) ?? lines[0]
+  const rowOf = ({ id }: ResultLine) =>
+    list.current!.querySelector<HTMLElement>(`[data-line="${CSS.escape(id)}"]`)
+
+  useEffect(() => {
+    if (current && !isAtWork(list.current!)) setStop(current.id)
+  }, [current])
+  const spoken = useRef<HTMLElement | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a line that is far away is there once it is the stop
+  useEffect(() => {
+    const row = stop && stop === current && rowOf(stop)
+    if (!row) return
+    // Whoever scrolled away from the spoken line wants to stay there.
+    const follows = !spoken.current || isInSight(spoken.current)
+    spoken.current = row
+    if (follows && !isInSight(row) && !isAtWork(row)) bringIntoSight(row)
+  }, [stop, current])
+
+  function onKeyDown(event: KeyboardEvent) {
+    const target = event.target as HTMLElement
+    const row = target.closest<HTMLElement>('[data-line]')
+    // The open list of styles has its own arrows.
+    if (!row || !stop || event.metaKey || event.ctrlKey || event.altKey) return
+    const at = lines.indexOf(stop)
+    const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: lines.length - 1 }[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    const line = lines[next]
+    if (!line) return
+    const control = controlsOf(row).indexOf(target)
+    flushSync(() => setStop(line.id)) // makes its row where it is far away
+    controlsOf(rowOf(line)!)[control]?.focus()
+  }
+
   return (
-    <div data-ui-id="add-lines" className="-mx-1.5">
-      {blocks.map((lines, index) => (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrows lead from one of its buttons to another
+    <div
+      ref={list}
+      data-ui-id="add-lines"
+      onKeyDown={onKeyDown}
+      onFocus={({ target }) => {
+        const row = target.closest<HTMLElement>('[data-line]')
+        if (row) setStop(row.dataset.line!)
+      }}
+      className="-mx-1.5"
+    >
+      {blocks.map((block, index) => (
         <LineBlock
           {...props}
-          key={lines[0]!.id}
-          lines={lines}
+          key={block[0]!.id}
+          lines={block}
           isFirst={index === 0}
-          current={current && lines.includes(current) ? current : undefined}
+          current={current && block.includes(current) ? current : undefined}
+          stop={stop && block.includes(stop) ? stop : undefined}
         />
       ))}
     </div>
   )
+}
+
+const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('button')]
+
+const panelOf = (element: HTMLElement) => element.closest<HTMLElement>('[data-ui-id=panel]')!
+
+/** The member's keyboard is in the panel or in a list that it has opened. */
+function isAtWork(list: HTMLElement): boolean {
+  const { activeElement } = document
+  return panelOf(list).contains(activeElement) || Boolean(activeElement?.closest('[data-slot$=-content]'))
+}
+
+function isInSight(row: HTMLElement): boolean {
+  const [place, view] = [row, panelOf(row)].map(element => element.getBoundingClientRect())
+  return place!.top >= view!.top && place!.bottom <= view!.bottom
+}
+
+function bringIntoSight(row: HTMLElement) {
+  const panel = panelOf(row)
+  const top = row.getBoundingClientRect().top - panel.getBoundingClientRect().top
+  panel.scrollTop += top - panel.clientHeight / 3
 }
 
 /** An hour of talk has more than a thousand lines: those far out of sight are not made until they come near. */
@@ -54,10 +123,12 @@ const blocksOf = (lines: readonly ResultLine[]) =>
     lines.slice(index * BLOCK, (index + 1) * BLOCK),
   )
 
-const LineBlock = memo(function LineBlock(props: ListProps & { lines: ResultLine[]; isFirst: boolean }) {
-  const { lines, isFirst, result, drawn, library, current, onPlay, onStyle } = props
+type BlockProps = ListProps & { lines: ResultLine[]; isFirst: boolean; stop: ResultLine | undefined }
+
+const LineBlock = memo(function LineBlock(props: BlockProps) {
+  const { lines, isFirst, result, drawn, library, current, stop, onPlay, onStyle } = props
   const list = useRef<HTMLUListElement>(null)
-  const isNear = useNear(list) || isFirst
+  const isNear = useNear(list) || isFirst || stop !== undefined
   return (
     <ul
       ref={list}
@@ -76,6 +147,7 @@ const LineBlock = memo(function LineBlock(props: ListProps & { lines: ResultLine
             pick={result.flowers[line.id]}
             library={library}
             isCurrent={line === current}
+            isStop={line === stop}
             onPlay={onPlay}
             onStyle={onStyle}
           />

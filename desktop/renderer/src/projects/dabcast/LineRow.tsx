@@ -9,6 +9,7 @@ import { Button } from '../../components/ui/button'
 import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
 import { type LibraryEntry, metaOf, rankLineEffects } from '../../effects/styleLibrary'
 import { clockTenths } from '../../lib/times'
+import { leaveFocus } from '../../player/Transport'
 import { useLang } from '../../state/lang'
 import { useStrings } from '../../words/useStrings'
 import type { FlowerPick } from './drawnLines'
@@ -29,21 +30,25 @@ export type LineRowProps = {
   pick: FlowerPick | undefined
   library: LibraryEntry[]
   isCurrent: boolean
+  /** Tab comes to its controls. */
+  isStop: boolean
   onPlay: (line: ResultLine) => void
   onStyle: (line: string, style: string | null) => void
 }
 
 export const LineRow = memo(function LineRow(props: LineRowProps) {
-  const { line, style, pick, library, isCurrent, onPlay } = props
+  const { line, style, pick, library, isCurrent, isStop, onPlay } = props
   const t = useStrings()
   const words = useClassWords()
   const [isOpen, setOpen] = useState(false)
   const meta = style ? metaOf(library, style) : null
   const time = clockTenths(line.start)
+  const tabIndex = isStop ? 0 : -1
   const chip = { kind: 'line' as const, id: line.id, label: `${time} ${line.text.slice(0, LABEL_CHARS)}` }
   return (
     <li
       data-ui-id={`line-${line.id}`}
+      data-line={line.id}
       className={cn(
         'group flex flex-wrap items-start gap-x-1.5 rounded-md px-1.5 py-1',
         isCurrent && 'bg-brand/8',
@@ -51,7 +56,12 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
     >
       <button
         type="button"
-        onClick={() => onPlay(line)}
+        tabIndex={tabIndex}
+        aria-current={isCurrent || undefined}
+        onClick={event => {
+          leaveFocus(event)
+          onPlay(line)
+        }}
         // In a narrow list the style goes below the words, which keep room to be read.
         className="flex min-w-0 flex-1 basis-43 items-baseline gap-2 rounded text-left outline-none focus-visible:ring-2 focus-visible:ring-ring/50"
       >
@@ -61,6 +71,7 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
       <Button
         variant="ghost"
         size="icon-xs"
+        tabIndex={tabIndex}
         aria-label={`${t.addToChat}: ${chip.label}`}
         title={t.addToChat}
         onClick={() => addChip(chip)}
@@ -73,6 +84,7 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
           <Button
             size="xs"
             variant="ghost"
+            tabIndex={tabIndex}
             data-ui-id={`style-${line.id}`}
             className={cn(
               'ml-auto max-w-32 bg-foreground/5 font-normal',
