@@ -1,3 +1,4 @@
+import { notAbove, where } from './areas'
 import { distance } from './distances'
 
 /** Pixels that are on and touch each other, by a corner too. Label 0 is for those that are off. */
@@ -46,6 +47,16 @@ export function pieces(on: Uint8Array, w: number, h: number): Components {
     sizes[label[at]!]!++
   }
   return { label, sizes }
+}
+
+/** The pixels that are off, from which no way leads to the border of the map. */
+export function enclosed(on: Uint8Array, w: number, h: number): Uint8Array {
+  const { label, sizes } = pieces(notAbove(on, 0), w, h)
+  const isOutside = new Uint8Array(sizes.length)
+  isOutside[0] = 1
+  for (let x = 0; x < w; x++) isOutside[label[x]!] = isOutside[label[(h - 1) * w + x]!] = 1
+  for (let y = 0; y < h; y++) isOutside[label[y * w]!] = isOutside[label[y * w + w - 1]!] = 1
+  return where(on, (_, at) => !isOutside[label[at]!])
 }
 
 /** Clears what lies further than two pixels from every piece that is large enough. */

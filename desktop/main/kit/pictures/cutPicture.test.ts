@@ -148,6 +148,28 @@ test('a sticker keeps its white rim where it meets that of another', async () =>
   expect(cut.x).toBeGreaterThan(226)
 })
 
+test('a print with a border goes on under a sticker that lies over its corner', async () => {
+  const stripes = Array.from(
+    { length: 20 },
+    (_, at) => `<rect x="${70 + at * 12}" y="70" width="6" height="160" fill="#a52"/>`,
+  )
+  const print = `<rect x="60" y="60" width="260" height="180" fill="#fff"/><rect x="70" y="70" width="240" height="160" fill="#fc4"/>${stripes.join('')}`
+  const picture = await readRgba(draw(`${SKY}${print}<circle cx="310" cy="230" r="50" fill="#26a"/>`))
+  const elements = [
+    element('E1', [60, 60, 260, 180]),
+    element('E2', [260, 180, 100, 100], { outline: round(310, 230, 50) }),
+  ]
+  const asked = elements.map(({ id, box, outline }) => ({ id, box, outline, words: false, solid: true }))
+  const cut = createCutter({ picture, elements: asked, whole: [], around: {} }).cut('E1')!
+  const pixelAt = (x: number, y: number) => [
+    ...cut.data.subarray(((y - cut.y) * cut.width + x - cut.x) * 4).subarray(0, 4),
+  ]
+  expect([pixelAt(315, 200), pixelAt(290, 235), pixelAt(316, 236)]).toEqual(
+    Array(3).fill([255, 255, 255, 255]),
+  )
+  expect(pixelAt(290, 210)[2]).toBeLessThan(120)
+})
+
 test('a covered word is shown to the server, and comes back whole', async () => {
   const bar = '<rect x="40" y="150" width="400" height="50" fill="#fff"/>'
   const ball = '<circle cx="240" cy="175" r="60" fill="#163"/>'

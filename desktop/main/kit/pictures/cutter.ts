@@ -17,6 +17,7 @@ import {
   type SubjectMask,
   where,
 } from './areas'
+import { paintByDepth } from './byDepth'
 import { dropSpecks, pieces } from './components'
 import { type CutterInput, createCovers } from './covers'
 import { distance } from './distances'
@@ -34,6 +35,9 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 const FRONT_REACH = 26
 /** JPEG works in squares of 16 pixels. */
 const FRINGE = 16
+
+/** Of a solid element: where more lies under another one, nobody can tell how it goes on. */
+const MOST_HIDDEN = 0.4
 
 /** Words that wear something come with that, and with what their letters cover without it. */
 export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: Shade } }
@@ -164,7 +168,8 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
             })
             continue
           }
-          if (total - on < 0.1 * on) {
+          const isWithin = total - on < 0.1 * on
+          if (isWithin || count(full) < MOST_HIDDEN * count(above(own, 0.5))) {
             const { rect } = shapes[k]!
             const skirt = clamp(0.06 * Math.min(rect.w, rect.h), 4, 24)
             lain ??= new Uint8Array(w * h)
@@ -185,14 +190,17 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
 
     function paintOver(lain: Uint8Array, own: Float32Array, taken: Float32Array, paints: Float32Array) {
       const pixels = new Uint8Array(w * h * 4)
-      const source = new Uint8Array(w * h)
+      const seen = where(own, (value, at) => !lain[at] && value > 0.95 && taken[at]! < 0.1)
+      const inner = paintByDepth(paints, own, { hidden: lain, seen }, [w, h])
       for (let at = 0; at < lain.length; at++) {
         for (let channel = 0; channel < 3; channel++)
           pixels[at * 4 + channel] = clamp(Math.round(paints[at * 3 + channel]!), 0, 255)
         pixels[at * 4 + 3] = 255
-        if (!lain[at] && own[at]! > 0.95 && taken[at]! < 0.1) source[at] = 1
       }
-      fillHole(pixels, lain, source, { w, h })
+      // Its border has no place in the texture within.
+      const hole = where(lain, (on, at) => on > 0 && inner[at]! > 0)
+      const source = where(seen, (on, at) => on > 0 && inner[at]! > 0)
+      fillHole(pixels, hole, source, { w, h })
       for (let at = 0; at < lain.length; at++)
         if (lain[at]) paints.set(pixels.subarray(at * 4, at * 4 + 3), at * 3)
     }
@@ -228,6 +236,8 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
 
   return { coverOf, cut, hidden }
 }
+
+const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
 
 const isLike = (colors: Float32Array, at: number, [r, g, b]: Rgb) =>
   apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b) < NEAR

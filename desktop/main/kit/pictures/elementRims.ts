@@ -2,7 +2,8 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
-import { above, clamp, holds, inRect, meet } from './areas'
+import { above, clamp, holds, inRect, meet, notAbove, where } from './areas'
+import { enclosed } from './components'
 import { distance } from './distances'
 import { edge, largestOf } from './edge'
 import type { Outline } from './elementFolder'
@@ -23,6 +24,16 @@ type Sides = {
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 300
 
+/** Lines and edges of the picture behind a thing often begin at its rim, and are no part of it. */
+function withoutHairs(rough: Uint8Array, shape: Uint8Array, size: number, { w, h }: Area): Uint8Array {
+  const holes = enclosed(rough, w, h)
+  const full = where(rough, (on, at) => on > 0 || holes[at]! > 0)
+  const thin = clamp(0.01 * size, 2, 6)
+  const core = above(distance(notAbove(full, 0), w, h), thin)
+  const beside = distance(core, w, h)
+  return where(full, (on, at) => on > 0 && (shape[at]! > 0 || beside[at]! <= thin + 0.5))
+}
+
 export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) {
   const straight = new Map<number, Sides>()
   const { width } = picture
@@ -41,7 +52,9 @@ export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) 
 
     const rough = above(roughEdge(index, shape, size), 0.5)
     for (let at = 0; at < rough.length; at++) if (hidden[at]) rough[at] = shape[at]!
-    const alpha = edge(picture, area, rough, rim, { others })
+    const alpha = edge(picture, area, withoutHairs(rough, shape, size, area), rim, { others })
+    const holes = enclosed(above(alpha, 0.5), area.w, area.h)
+    for (let at = 0; at < alpha.length; at++) if (holes[at]) alpha[at] = 1
     if (hidden.includes(1)) {
       const whole = filled([outline], area)
       const near = distance(hidden, area.w, area.h)

@@ -1,7 +1,7 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { above, clamp, inRect, where } from './areas'
-import { pieces } from './components'
+import { pieces, enclosed as pixelsEnclosed } from './components'
 import { distance } from './distances'
 import type { Wear } from './elementFolder'
 import { apart, FAR, median, NEAR, ramp } from './paint'
@@ -207,17 +207,13 @@ function dropHaze({ width, data }: RgbaImage, { rect, area }: Asked, alpha: Floa
  */
 function fillRims({ width, data }: RgbaImage, { area, back }: Asked, alpha: Float32Array): boolean {
   const { w, h } = area
-  const open = pieces(
-    where(alpha, value => value < 0.5),
+  const isEnclosed = pixelsEnclosed(
+    where(alpha, value => value >= 0.5),
     w,
     h,
   )
-  const isOutside = new Set<number>()
-  for (let x = 0; x < w; x++) isOutside.add(open.label[x]!).add(open.label[(h - 1) * w + x]!)
-  for (let y = 0; y < h; y++) isOutside.add(open.label[y * w]!).add(open.label[y * w + w - 1]!)
   const enclosed: number[] = []
-  for (let at = 0; at < alpha.length; at++)
-    if (open.label[at] !== 0 && !isOutside.has(open.label[at]!)) enclosed.push(at)
+  for (let at = 0; at < alpha.length; at++) if (isEnclosed[at]) enclosed.push(at)
   const covered = alpha.reduce((count, value) => count + Number(value >= 0.5), 0)
   if (enclosed.length < 0.15 * covered) return false
 

@@ -10,7 +10,7 @@ import type { Wear } from './elementFolder'
 import { glowAround } from './glow'
 import { BOXES, boxOf, type WordsPlace } from './inks'
 import { type Lettering, letteringsIn } from './letterPieces'
-import { apart, FAR, NEAR } from './paint'
+import { apart, FAR, median, NEAR } from './paint'
 
 /** Of the shorter side of the words: thicker than that is a panel behind them. */
 const THICKEST = 0.16
@@ -26,6 +26,8 @@ const CERTAIN = 0.95
 const LEAST_COLUMNS = 0.5
 const MOST_COLUMNS = 0.65
 const MOST_RIMS = 3
+/** So many rings are looked at beyond a rim's end. */
+const BEYOND = 8
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
 
@@ -185,7 +187,7 @@ function rimsAround(
 ): { rims: Rim[]; isEven: boolean } {
   const most = Math.ceil(THICKEST * size)
   const pixelOf = pixelsOf(picture, area)
-  const pixels: number[][] = Array.from({ length: most + 5 }, () => [])
+  const pixels: number[][] = Array.from({ length: most + BEYOND + 1 }, () => [])
   for (let at = 0; at < far.length; at++) pixels[Math.round(far[at]!)]?.push(pixelOf(at))
   const shareOf = (ring: number, [r, g, b]: Rgb) => {
     let on = 0
@@ -211,7 +213,9 @@ function rimsAround(
       shareOf(ring, common[ring]!) > 0.75 * share
     while (end < most && goesOn(end + 1)) end++
     const color = common[(start + end + 1) >> 1]!
-    const beyond = Math.min(shareOf(end + 2, color), shareOf(end + 3, color))
+    // A single ring may lie on the joints of a wall.
+    const rings = Array.from({ length: BEYOND - 1 }, (_, at) => shareOf(end + 2 + at, color))
+    const beyond = Math.max(Math.min(rings[0]!, rings[1]!), median(rings))
     if (end >= most || beyond > 0.72 * share)
       return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
     rims.push({ color, inner: common[start]!, widthPx: end - before, share })
