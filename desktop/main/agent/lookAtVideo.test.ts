@@ -51,6 +51,12 @@ test.each(['plain', 'late'])('a time names one frame, however it is asked for: %
   expect(await numbersIn(await frame(video, { t: 60 }, dir))).toEqual([lasts[name]])
 })
 
+test('a frame that stands still is seen until the next one comes', async () => {
+  const slides = await draw('slides.mkv', '25', ['-vf', 'select=not(mod(n\\,40))', '-fps_mode', 'vfr'])
+  const times = [0, 1.5, 1.7, 3.1, 3.3, 3.9, 9]
+  expect(await numbersIn(await frame(slides, { times }, dir))).toEqual([0, 0, 40, 40, 80, 80, 80])
+})
+
 test('a sheet shows the frames that single looks show', async () => {
   const video = videos.late!
   const { text, images } = await sheet(video, { start: 1, end: 3, every: 0.5 }, dir)

@@ -1,6 +1,7 @@
 // Frames of a video for an agent that compares their pixels: the same time always names the same frame, in the
 // colours in which the member sees the video play.
 
+import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
@@ -9,6 +10,7 @@ import { slots } from '../base/turns'
 import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
 import { probe } from '../media/probe'
 import { pictureStream, shownPicture } from '../media/shownPicture'
+import { STANDING, soughtFrom } from '../media/stills'
 
 export type Region = { x: number; y: number; w: number; h: number }
 export type Video = VideoFacts & {
@@ -106,8 +108,10 @@ export async function takeFrames(
       const found = (await readdir(folder)).map(name => Number.parseInt(name, 10)).sort((a, b) => a - b)
       const placed = new Map<number, string>()
       for (const { seek, index } of group) {
-        const at = found.find(pts => pts >= (seek - start) * CLOCK - 2)
+        const from = (seek - start) * CLOCK
+        const at = found.find(pts => pts >= from - 2)
         if (at === undefined) await takeLast(seek, fileOf(index))
+        else if (at > from + CLOCK / video.fps) await takeStanding(seek + 0.5 / video.fps, fileOf(index))
         else if (placed.has(at)) await copyFile(placed.get(at)!, fileOf(index))
         else {
           await rename(join(folder, `${at}.png`), fileOf(index))
@@ -122,7 +126,14 @@ export async function takeFrames(
   /** Every frame written over the one before leaves the last. */
   async function takeLast(seek: number, file: string) {
     const from = Math.max(0, Math.min(seek, video.duration || seek) - 2)
-    await decode(['-ss', secondsText(from), '-i', video.file], '', ['-update', '1', file])
+    await decode([...soughtFrom(from), '-i', video.file], '', ['-update', '1', file])
+  }
+
+  /** The next frame comes only later: in a show of slides, or where a recording stood still. */
+  async function takeStanding(seconds: number, file: string) {
+    const once = ['-frames:v', '1', '-update', '1', file]
+    await decode([...soughtFrom(seconds), '-i', video.file], `${STANDING},`, once)
+    if (!existsSync(file)) await takeLast(seconds, file)
   }
 
   const decode = (input: string[], select: string, output: string[]) =>

@@ -29,8 +29,8 @@ const AS_JPEG = 'scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p'
 
 // A picture that stands at the moment sought may have come long before it, as in screen recordings and shows of
 // slides: so reading begins at the key frame before, and every frame is there until the next one comes.
-const soughtFrom = (seconds: number) => ['-noaccurate_seek', '-ss', secondsText(seconds)]
-const STANDING = "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0"
+export const soughtFrom = (seconds: number) => ['-noaccurate_seek', '-ss', secondsText(seconds)]
+export const STANDING = "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0"
 
 type OnCount = (count: number) => void
 type Extraction = {
