@@ -18,18 +18,22 @@ test.each([
   expect((await closed)[1]).toBe(signal)
 })
 
-test('a group ends with our own process', async () => {
+test.each([
+  { signal: 'SIGTERM', ended: [3, null] },
+  { signal: 'SIGKILL', ended: [null, 'SIGKILL'] },
+] as const)('a group ends with our own process, by $signal too', async ({ signal, ended }) => {
   const script = `
     import { spawn } from 'node:child_process'
     import { endWithUs, OWN_GROUP } from ${JSON.stringify(new URL('./endGroup.ts', import.meta.url).href)}
-    process.on('SIGTERM', () => process.exit(3)) // first: the program may have begun before the next line
-    const child = spawn('sh', ['-c', 'sleep 1000 & echo begun; wait'], { stdio: 'inherit', ...OWN_GROUP })
+    process.on('SIGTERM', () => process.exit(3))
+    const child = spawn('sh', ['-c', 'sleep 1000 & wait'], { stdio: 'inherit', ...OWN_GROUP })
     endWithUs(child)
+    console.log('begun')
     setInterval(() => {}, 1000)`
   const args = ['--import', 'tsx', '--input-type=module', '-e', script]
   const core = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
   await once(core.stdout, 'data')
   const closed = once(core, 'close')
-  core.kill('SIGTERM')
-  expect(await closed).toEqual([3, null])
+  core.kill(signal)
+  expect(await closed).toEqual(ended)
 })

@@ -1,4 +1,5 @@
-import { type ChildProcess, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import type { Socket } from 'node:net'
 import { win32 } from 'node:path'
 import { IS_WINDOWS, windowsDir } from './platform'
 
@@ -23,11 +24,41 @@ process.on('exit', () => {
  */
 export function endWithUs(child: ChildProcess): () => void {
   groups.add(child)
+  if (child.pid !== undefined) watchGroup('+', child.pid)
   child.once('error', () => child.pid === undefined && groups.delete(child))
-  child.once('close', () => groups.delete(child))
+  child.once('close', () => {
+    groups.delete(child)
+    if (child.pid !== undefined) watchGroup('-', child.pid)
+  })
   return () => {
     if (groups.has(child)) endGroup(child)
   }
+}
+
+// A core that is killed ends nobody. So a small shell waits for the end of its own input, which comes with the core's,
+// and then ends what is left, except programs that end in order by themselves when they are alone.
+const WATCH = `groups=
+while read -r sign group; do
+  left=
+  for one in $groups; do [ "$one" = "$group" ] || left="$left $one"; done
+  groups=$left
+  [ "$sign" = + ] && groups="$left $group"
+done
+sleep 3
+for one in $groups; do kill -9 "-$one"; done`
+
+let watcher: ChildProcess | null = null
+
+function watchGroup(sign: '+' | '-', group: number) {
+  if (!OWN_GROUP.detached) return
+  if (!watcher) {
+    watcher = spawn('/bin/sh', ['-c', WATCH], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+    watcher.on('error', () => {}) // without it only the next start can clear up
+    watcher.stdin!.on('error', () => {})
+    watcher.unref()
+    ;(watcher.stdin as Socket).unref()
+  }
+  watcher.stdin!.write(`${sign} ${group}\n`)
 }
 
 function endGroup(child: ChildProcess) {

@@ -11,6 +11,7 @@ import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import { failureText } from '../base/cancelling'
 import { cutName } from '../base/cutName'
+import { growingPart } from '../base/leftParts'
 import type { RunnerAnswer, RunnerContext } from '../jobs/exportQueue'
 import type { ExportFacts } from '../jobs/records'
 import type { CaptionFont } from '../media/captionFont'
@@ -318,7 +319,7 @@ async function whole(
   const partPath = () => join(outputDir(), part)
   await rm(partPath(), { recursive: true, force: true })
   try {
-    await write(outputDir(), part)
+    await growingPart(partPath(), () => write(outputDir(), part))
     const path = freePath(join(outputDir(), name), ending)
     await complete?.(partPath(), path)
     await rename(partPath(), path)

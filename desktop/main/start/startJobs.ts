@@ -1,5 +1,6 @@
 import { homedir, hostname } from 'node:os'
 import { systemVersion } from '../../../shared/node/platform'
+import { clearLeftParts } from '../base/leftParts'
 import { createExportQueue } from '../jobs/exportQueue'
 import { createRecords } from '../jobs/records'
 import { createTaskReports } from '../jobs/taskReports'
@@ -7,6 +8,7 @@ import type { Services } from './services'
 
 /** The reports of long work, the count of exports, and the queue that exports wait in. */
 export function startJobs({ shell, userDataDir, account, client, onMember }: Services) {
+  void clearLeftParts(userDataDir)
   const common = { userDataDir, call: client.callServer, member: account.member, app: shell.app.version }
   const reports = createTaskReports({
     ...common,

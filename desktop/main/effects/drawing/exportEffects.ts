@@ -7,8 +7,8 @@ import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
 import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
-import { wholeFile } from '../../../../shared/node/wholeFile'
 import { CANCELLED, failureText } from '../../base/cancelling'
+import { exportedFile } from '../../base/leftParts'
 import { freeDir, safeName } from '../../base/safeName'
 import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
 import type { ExportFacts } from '../../jobs/records'
@@ -132,12 +132,12 @@ export function createExports(deps: {
           await showFitted(stage, cue)
           return stage.draw(0)
         })
-        const path = await wholeFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
+        const path = await exportedFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
         return { ok: true, path }
       }
       const isClip = kind === 'clip'
       let missingFonts: string[] = []
-      const path = await wholeFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), async partPath => {
+      const path = await exportedFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), async partPath => {
         missingFonts = await deps.filmCue({
           effect,
           cue,
@@ -243,7 +243,7 @@ export function createExports(deps: {
     const title = typeof name === 'string' ? safeName(name) : 'subtitles'
     let skipped: string[] = []
     try {
-      const path = await wholeFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
+      const path = await exportedFile(join(outputDir(effect), `${title}_${exportStamp()}.mov`), partPath =>
         encodeMovie(
           track,
           partPath,
