@@ -13,13 +13,16 @@ const growing = new Set<string>()
 
 function save() {
   const file = list
-  if (file) succeeds('Noting an unfinished export', () => (writeAtomic(file, JSON.stringify([...growing])), true))
+  if (file)
+    succeeds('Noting an unfinished export', () => (writeAtomic(file, JSON.stringify([...growing])), true))
 }
 
 /** Called once at start. */
 export async function clearLeftParts(userDataDir: string) {
   list = join(userDataDir, 'unfinished.json')
-  const left = asList(readJson(list)).filter(path => typeof path === 'string' && isUnfinished(path)) as string[]
+  const left = asList(readJson(list)).filter(
+    path => typeof path === 'string' && isUnfinished(path),
+  ) as string[]
   for (const path of left) growing.add(path)
   for (const path of left)
     try {
