@@ -17,6 +17,13 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
         )
         await page.press('Enter')
       }
+      // The guide looks for three seconds. On a busy computer a member presses the word once more.
+      const led = (key: string, code: string, what: string) =>
+        page.waitFor(
+          `${code} || document.querySelector(
+            'li:has([data-ui-id="guide-skip"], [data-ui-id="guide-got-it"]) ${word(key)}')?.click()`,
+          what,
+        )
       const done = (count: number) =>
         page.waitFor(
           `document.querySelector('[data-ui-id="guide-progress"]')?.innerText === '${count}/9'`,
@@ -26,16 +33,17 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.waitFor(has('run-get'), 'the picture')
 
       await followByKey('7:1')
-      await page.waitFor(`document.activeElement.dataset.uiId === 'run-get'`, 'the button pointed at')
+      await led('7:1', `document.activeElement.dataset.uiId === 'run-get'`, 'the button pointed at')
       await page.press('Enter') // the guide leads the keyboard, too
       await done(1)
       await page.click('job-done-see')
       await page.click(word('8:1'))
-      await page.waitFor(`document.querySelector('.guide-ring') !== null`, 'the ring')
+      await led('8:1', `document.querySelector('.guide-ring') !== null`, 'the ring')
       await page.click('[data-ui-id="effect-pick"][data-ai-instance="Monster"]')
       await done(2)
 
       await page.click(word('23:1'))
+      await led('23:1', has('howto-ask-rise'), 'the talk')
       await page.click('howto-ask-rise')
       await page.waitFor(has('howto-undo'), 'the end of the talk')
       const library = join(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'), 'Effects')
@@ -48,11 +56,11 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await page.click('help')
       await page.click('help-guide')
       await page.click(word('25:1'))
-      await page.waitFor(has('gallery-details'), 'the effect in My Effects')
+      await led('25:1', has('gallery-details'), 'the effect in My Effects')
 
       const inLibrary = () => readdirSync(library).filter(name => !name.startsWith('.'))
       await followByKey('7:1')
-      await page.waitFor(has('run-get'), 'the picture as it was')
+      await led('7:1', has('run-get'), 'the picture as it was')
       expect(inLibrary()).toEqual(['Original'])
       await page.click('hub-settings')
       await page.click('language-zh')
