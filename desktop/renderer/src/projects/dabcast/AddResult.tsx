@@ -18,8 +18,9 @@ import { useStrings } from '../../words/useStrings'
 import { knownResult, type ResultAnswer, readResult } from '../result/readResult'
 import { StageAndPanel } from '../stage/StageAndPanel'
 import { type Choices, choicesOf, choicesSince, saveChoices, useChoicesTrouble } from './choices'
-import { type AddHubResult, drawnLines } from './drawnLines'
+import { type AddHubResult, drawnLines, type RowsOf } from './drawnLines'
 import { ExportBar } from './ExportBar'
+import { inRows } from './FilmCaption'
 import { type Filter, LineList } from './LineList'
 import { LineOverVideo } from './LineOverVideo'
 import { RegularSet } from './LineRow'
@@ -81,6 +82,8 @@ function Lines(props: {
   const drawn = useMemo(() => drawnLines(result, choices, library), [result, choices, library])
   const { packs, failures, installed } = usePacks(drawn.usedPacks)
   const font = useSubtitleFont(id, result.language === 'zh' ? 'zh' : 'en')
+  const rowsOf: RowsOf = (text, look) =>
+    size ? inRows(text, look, font.css, size.width / size.height) : text
   const [clock, setClock] = useState<FilmClock | null>(null)
   const [current, setCurrent] = useState(-1)
   const [next, setNext] = useState(0)
@@ -134,6 +137,7 @@ function Lines(props: {
                       packs={packs}
                       failures={failures}
                       css={font.css}
+                      rowsOf={rowsOf}
                     />
                   )
                 }
@@ -153,6 +157,7 @@ function Lines(props: {
               packs={packs}
               installed={installed}
               isHere={here}
+              rowsOf={rowsOf}
             />
             <section className="flex flex-col gap-2.5">
               <div className="flex items-center justify-between">

@@ -21,7 +21,7 @@ import { exportErrorText } from '../../tasks/errorWords'
 import { taskShare } from '../../tasks/estimate'
 import { useActiveExport, useLastExport } from '../../tasks/exports'
 import { useStrings } from '../../words/useStrings'
-import { type AddHubResult, type DrawnLines, exportCues } from './drawnLines'
+import { type AddHubResult, type DrawnLines, exportCues, type RowsOf } from './drawnLines'
 
 const PROJECT_EXPORT = ['project-mp4', 'project-fcp'] as const
 
@@ -32,8 +32,9 @@ export function ExportBar(props: {
   packs: ReadonlyMap<string, PackCues>
   installed: ReadonlyMap<string, unknown>
   isHere: boolean
+  rowsOf: RowsOf
 }) {
-  const { project, result, drawn, packs, installed, isHere } = props
+  const { project, result, drawn, packs, installed, isHere, rowsOf } = props
   const t = useStrings()
   const active = useActiveExport(project.id, PROJECT_EXPORT)
   const last = useLastExport(project.id, PROJECT_EXPORT)
@@ -60,7 +61,7 @@ export function ExportBar(props: {
       const ready = await wholePacks().catch(() => null)
       if (!ready) return setRefused('effect-missing')
       const language = result.language === 'zh' ? 'zh' : 'en'
-      const cues = exportCues(result.lines, drawn, ready)
+      const cues = exportCues(result.lines, drawn, ready, rowsOf)
       const answer = await bridge().exportVideo(project.id, kind, cues, language, project.name)
       if (!answer.ok) setRefused(answer.error)
     } finally {

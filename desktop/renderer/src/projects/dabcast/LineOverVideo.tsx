@@ -6,8 +6,9 @@ import type { PackCues } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'
-import { Caption, poseCaption } from '../result/Caption'
-import type { DrawnLines } from './drawnLines'
+import { poseCaption } from '../result/Caption'
+import type { DrawnLines, RowsOf } from './drawnLines'
+import { FilmCaption } from './FilmCaption'
 
 type Props = {
   clock: FilmClock
@@ -19,6 +20,7 @@ type Props = {
   failures: ReadonlyMap<string, string>
   /** The fonts of plain captions. */
   css: string
+  rowsOf: RowsOf
 }
 
 export function LineOverVideo(props: Props) {
@@ -72,7 +74,7 @@ function Effects({ clock, line, coming, drawn, packs }: Props) {
 }
 
 /** What is to be seen of a line without an effect, or before its effect is here. */
-function Plain({ clock, line, drawn, packs, failures, css }: Props & { line: ResultLine }) {
+function Plain({ clock, line, drawn, packs, failures, css, rowsOf }: Props & { line: ResultLine }) {
   const t = useStrings()
   const caption = useRef<HTMLSpanElement>(null)
   const look = drawn.lookOf(drawn.styleOf(line.id))
@@ -94,23 +96,7 @@ function Plain({ clock, line, drawn, packs, failures, css }: Props & { line: Res
     )
   return (
     <div className="pointer-events-none absolute inset-0 [container-type:size]">
-      <Caption
-        ref={caption}
-        uiId="add-preview"
-        look={{ ...look, size: look.size / lineHeight(css) }}
-        text={line.text}
-        fonts={css}
-      />
+      <FilmCaption ref={caption} look={look} rows={rowsOf(line.text, look)} fonts={css} />
     </div>
   )
-}
-
-const pen = document.createElement('canvas').getContext('2d')
-
-/** In ems. The film's letters are so large that a whole line, not the font's em, has the size of the look. */
-function lineHeight(fonts: string): number {
-  if (!pen) return 1
-  pen.font = `700 100px ${fonts}`
-  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = pen.measureText('x')
-  return (fontBoundingBoxAscent + fontBoundingBoxDescent) / 100
 }

@@ -82,7 +82,7 @@ test('a line is drawn by its effect, in the look of its style, or as a regular c
   const sample = { id: 'a', class: 'pop', start: 5, end: 7, lines: ['x'] }
   const packs = new Map([['0123456789', { version: 'v', samples: new Map([['pop', sample]]) }]])
   expect(drawn.usedPacks).toEqual(['0123456789'])
-  expect(exportCues(result.lines, drawn, packs)).toMatchObject([
+  expect(exportCues(result.lines, drawn, packs, text => text)).toMatchObject([
     { start: 0, effect: { pack: '0123456789', cue: { start: 5, end: 6 } } },
     { start: 1, look: { kind: 'regular', box: true } },
     { start: 2, look: { kind: 'flower', color: '#FFE14D' } },

@@ -69,13 +69,17 @@ export function drawnLines(result: AddHubResult, choices: Choices, library: Libr
   }
 }
 
+/** The text of a plain caption, broken into rows. */
+export type RowsOf = (text: string, look: Look) => string
+
 /** One for every line, as the export takes them. */
-export const exportCues = (lines: readonly ResultLine[], drawn: DrawnLines, packs: Packs) =>
+export const exportCues = (lines: readonly ResultLine[], drawn: DrawnLines, packs: Packs, rowsOf: RowsOf) =>
   lines.map(line => {
     const { start, end, text } = line
     const effect = drawn.effectFor(line, packs)
     if (effect?.cue) return { start, end, text, effect: { pack: effect.pack, cue: effect.cue } }
-    return { start, end, text, look: drawn.lookOf(drawn.styleOf(line.id)) }
+    const look = drawn.lookOf(drawn.styleOf(line.id))
+    return { start, end, text: rowsOf(text, look), look }
   })
 
 export const isSameFont = (choice: FontChoice | null, family: string, from: FontChoice['from']) =>
