@@ -52,12 +52,14 @@ export function ChatPickerBox(
         'focus-visible:ring-[3px] focus-visible:ring-ring/50 focus-visible:ring-inset',
         'disabled:pointer-events-none disabled:opacity-50',
         nowrap && 'min-w-0',
+        // Where names get too little room, the one with an icon goes first: a letter and three dots say nothing.
+        nowrap && icon && 'min-w-13 shrink-[99] gap-1',
         className,
       )}
       {...rest}
     >
       {icon && (
-        <span className="relative shrink-0">
+        <span className="relative flex shrink-0">
           {icon}
           {badge}
         </span>

@@ -26,7 +26,7 @@ import { TasksPage } from '../tasks-page/TasksPage'
 import { UpdateRequired } from '../updates/UpdateRequired'
 import { Sidebar } from './Sidebar'
 import { TopBar } from './TopBar'
-import { PAGE_MIN, useColumns } from './useColumns'
+import { PAGE_MIN_STYLE, useColumns } from './useColumns'
 import { useShortcuts } from './useShortcuts'
 
 // A load that fails keeps what was there.
@@ -84,7 +84,7 @@ function Page() {
       key={tab === 'project' ? `project:${project}` : tab}
       data-shift="page"
       className="motion-page flex flex-1 flex-col"
-      style={{ minWidth: PAGE_MIN }}
+      style={{ minWidth: PAGE_MIN_STYLE }}
     >
       <PageOfTab />
     </div>

@@ -1,10 +1,12 @@
 import { useSidebarSize, useWindowWidth } from '../../../../kits/sidebar/columnWidths'
 
 // Widths in px. The minimums of the sidebar and the chat include their divider line.
-export const PAGE_MIN = 312
+const PAGE_MIN = 312
 const LINE = 1
 const SIDEBAR_MIN = 168
 const CHAT_MIN = 240
+/** Enlarged, the window shows less than at its smallest size. The page gives way then, or the chat would be cut off. */
+export const PAGE_MIN_STYLE = `min(${PAGE_MIN}px, 100vw - ${SIDEBAR_MIN + CHAT_MIN}px)`
 /** The folded sidebar without its line. */
 export const RAIL = 44 - LINE
 

@@ -4,6 +4,8 @@ export const PANE_GAP = 12
 export const PANE_TITLE = 24
 export const BAR_GAP = 6
 export const BAR_MIN = 280
+/** The bar under the panes as it is drawn, with its gap. */
+export const BAR_ROOM = 32
 
 /**
  * For a picture that fills a pane. Whole pixels are a little off the film's shape, and what lies behind would show as a

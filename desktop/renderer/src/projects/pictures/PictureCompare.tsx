@@ -6,6 +6,7 @@ import { PICTURE_CHECKER } from '../../player/checker'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
 import { EffectOverlay, type LiveEffect } from '../../player/EffectOverlay'
 import { FilmPlayer } from '../../player/FilmPlayer'
+import { BAR_ROOM } from '../../player/filmLayout'
 import { forPicture, useStrings } from '../../words/useStrings'
 import { CutElement, elementUnder, originalPane } from './elements'
 
@@ -62,7 +63,7 @@ export function PictureCompare(props: {
         uiId={PLAYER}
         ratio={ratio}
         fit="width"
-        tallest="calc(58vh - 38px)"
+        tallest={`calc(58vh - ${BAR_ROOM}px)`}
         middle
         sound={false}
         progress={false}

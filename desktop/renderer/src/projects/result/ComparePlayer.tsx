@@ -14,6 +14,7 @@ import type { Span } from '../../../../bridge/found'
 import type { ResultLine } from '../../../../bridge/videoResult'
 import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
 import { FilmPlayer } from '../../player/FilmPlayer'
+import { BAR_ROOM } from '../../player/filmLayout'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
 import { useStrings } from '../../words/useStrings'
 import { lastTime } from '../stage/lastTime'
@@ -92,7 +93,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
         uiId="get"
         ratio={ratio}
         fit="width"
-        tallest="calc(58vh - 38px)"
+        tallest={`calc(58vh - ${BAR_ROOM}px)`}
         middle
         progress={false}
         info={<StyleOnScreen clock={clock} lines={props.lines} model={model} selected={selected} />}

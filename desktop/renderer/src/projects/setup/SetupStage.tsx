@@ -7,7 +7,7 @@ import { useChatMenu } from '../../gallery/chatMenu'
 import { PICTURE_CHECKER } from '../../player/checker'
 import type { FilmPane } from '../../player/FilmPane'
 import { FilmPlayer } from '../../player/FilmPlayer'
-import { PANE_GAP, PANE_TITLE } from '../../player/filmLayout'
+import { BAR_ROOM, PANE_GAP, PANE_TITLE } from '../../player/filmLayout'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl, posterUrl, STRIP_FRAMES, scanUrl, stillsOf, stripUrl } from '../../state/projectMedia'
 import type { ScanProgress } from '../../state/projects'
@@ -23,12 +23,11 @@ import type { SetupView } from './useSetupView'
 
 const SCAN_STILLS = 36
 const FEW_STILLS = 5
-const BAR_PX = 38
 
 /** As high as the panes need, and never so high that the cards are out of sight. */
 function playerHeight(ratio: number, panes: FilmPane[]): string {
   const gaps = PANE_GAP * (panes.length - 1)
-  const extra = BAR_PX + (panes.some(({ title }) => title) ? PANE_TITLE : 0)
+  const extra = BAR_ROOM + (panes.some(({ title }) => title) ? PANE_TITLE : 0)
   return `clamp(200px, calc((100cqi - ${gaps}px) / ${panes.length * ratio} + ${extra}px), 58vh)`
 }
 const PLAYER = 'project-video'
