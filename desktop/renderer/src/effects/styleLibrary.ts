@@ -40,6 +40,8 @@ export type LibraryEntry = {
 export type ClassMeta = LibraryClass & { folder: string; cls: string; setTitle: string }
 
 let request: Promise<LibraryEntry[]> | null = null
+/** What the latest request brought. */
+let known: LibraryEntry[] | null = null
 
 /**
  * One request for the whole page; a failed one is asked again by the next caller. Until then the last answer serves:
@@ -50,6 +52,7 @@ export function loadLibrary(fresh = false): Promise<LibraryEntry[]> {
   const asked: Promise<LibraryEntry[]> = api<{ projects?: LibraryEntry[] }>('GET', '/api/library').then(
     ({ projects = [] }) => {
       writeKept(KEPT.library, projects)
+      known = projects
       return projects
     },
     () => {
@@ -65,7 +68,7 @@ export function loadLibrary(fresh = false): Promise<LibraryEntry[]> {
 /** Null until it has loaded. */
 export function useLibrary(): LibraryEntry[] | null {
   const offline = useStore(state => state.offline)
-  const [library, setLibrary] = useState<LibraryEntry[] | null>(null)
+  const [library, setLibrary] = useState(known)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a library that failed to load is asked for again
   useEffect(() => {
     let live = true

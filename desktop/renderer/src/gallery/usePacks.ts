@@ -35,13 +35,20 @@ export async function readPack(pack: string, hash = ''): Promise<PackCues | null
   return { hash, version, cues: parseCues(content), samples: samplesOf(content), template }
 }
 
+// The latest readings: whoever comes back to a screen finds its effects at once, and nothing on it jumps.
+const readPacks = new Map<string, PackCues>()
+type LocalEntry = { key: string; entry: LibraryEntry | null }
+const readEntries = new Map<string, LocalEntry>()
+
 /** Downloads the packs that are missing, each at most once, and keeps what was read of them up to date. */
 export function usePacks(used: readonly string[]) {
   const { loaded, installed: views, progress } = useGallery()
-  const [packs, setPacks] = useState<ReadonlyMap<string, PackCues>>(new Map())
+  const installed = new Map(views.map(view => [view.id, installedKey(view)]))
+  const [packs, setPacks] = useState<ReadonlyMap<string, PackCues>>(
+    () => new Map([...readPacks].filter(([id, { hash }]) => used.includes(id) && installed.get(id) === hash)),
+  )
   const [failures, setFailures] = useState<ReadonlyMap<string, string>>(new Map())
   const tried = useRef(new Set<string>())
-  const installed = new Map(views.map(view => [view.id, installedKey(view)]))
 
   useEffect(() => {
     reloadGallery()
@@ -70,7 +77,9 @@ export function usePacks(used: readonly string[]) {
       readPack(pack, key).then(
         read => {
           // An older reading that answers late must not replace a newer one.
-          if (read && reading.current.get(pack) === key) setPacks(now => new Map(now).set(pack, read))
+          if (!read || reading.current.get(pack) !== key) return
+          readPacks.set(pack, read)
+          setPacks(now => new Map(now).set(pack, read))
         },
         () => reading.current.delete(pack),
       )
@@ -85,9 +94,7 @@ export function useLocalLibrary(
   library: readonly LibraryEntry[] | null,
 ): LibraryEntry[] {
   const installed = useGallery(state => state.installed)
-  const [entries, setEntries] = useState<ReadonlyMap<string, { key: string; entry: LibraryEntry | null }>>(
-    new Map(),
-  )
+  const [entries, setEntries] = useState<ReadonlyMap<string, LocalEntry>>(() => new Map(readEntries))
   const reading = useRef(new Map<string, string>())
 
   const listed = new Set(library?.map(({ folder }) => folder))
@@ -106,11 +113,12 @@ export function useLocalLibrary(
       bridge()
         .galleryRead(view.id)
         .then(
-          read => {
+          answer => {
             if (reading.current.get(view.id) !== key) return
-            const template = parseTemplate(read?.template)
-            const entry = template && entryOf(view, template)
-            setEntries(now => new Map(now).set(view.id, { key, entry }))
+            const template = parseTemplate(answer?.template)
+            const read = { key, entry: template && entryOf(view, template) }
+            readEntries.set(view.id, read)
+            setEntries(now => new Map(now).set(view.id, read))
           },
           () => reading.current.delete(view.id),
         )

@@ -74,7 +74,8 @@ export function useResultModel(project: Project, shown: GetHubResult | null) {
       const cues = packs.get(linked.effect.pack)?.cues
       own.set(style.id, cues?.filter(cue => cue.class === linked.cls) ?? null)
     }
-    return withOwnCues(result, own)
+    // The found lines stay until all cues are read: without either, the screen would be empty for a moment.
+    return [...own.values()].includes(null) ? result : withOwnCues(result, own)
   }, [result, spoken, madeHere, packs])
   const model = useMemo(() => buildModel(withCues, entries), [withCues, entries])
 
