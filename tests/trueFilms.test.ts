@@ -80,8 +80,9 @@ const trials = {
     }, [])
     return isThere && <div style={box(60, 60, 120, 120, { background: '#c00' })} />
   },
-  stroked: () => (
-    <div style={box(10, 10, 300, 220, { font: '900 170px sans-serif', color: '#fc0', WebkitTextStroke: '30px #c00' })}>
+  stroked: ({ frame }) => (
+    <div style={box(10, 10, 300, 220, { font: '900 170px sans-serif', color: '#fc0', WebkitTextStroke: '30px #c00',
+      opacity: frame < 25 ? 1 : 0.7 })}>
       Wk
     </div>
   ),

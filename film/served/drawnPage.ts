@@ -3,19 +3,19 @@
 import type {} from '../delayRender'
 import type { InkJob } from './inkWorker'
 import { layersOf, watchCanvases } from './layers'
+import { prepareLetters } from './letters'
 import { missingFonts } from './missingFonts'
 import { type Markup, markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
 import { playerBox } from './playerPage'
 import { featuresOf, isRecordable, type Recording, record, release, sendInk } from './recorder'
 import { nextFrame, settled, watchPage } from './settledPage'
-import { widenStrokes } from './wideStrokes'
 
 /** Elements that look different without any change of the markup. */
 const ALIVE =
   'canvas:not([layoutsubtree]), video, iframe, object, embed, animate, animateTransform, animateMotion, set, input, textarea'
 
 /** How pixels of the frame are to be sent, and where to. */
-export type InkWish = Omit<InkJob, 'image'> & {
+export type InkWish = Omit<InkJob, 'image' | 'isCuttable'> & {
   socket: string
   /** The picture is none of the film: no other may be the same as it. */
   aside: boolean
@@ -95,9 +95,9 @@ const drawnPage = {
         const brought = await bring(frame, wish)
         if (typeof brought !== 'string') {
           // The next frame is brought while these pixels are on their way.
-          const { image, features } = brought
+          const { image, features, isCuttable } = brought
           const { number, width, height } = wish!
-          sendInk({ number, image, width, height }).then(
+          sendInk({ number, image, width, height, isCuttable }).then(
             () => resolve({ is: 'ink', features, missingFonts: missingFonts() }),
             () => resolve({ is: 'lost', missingFonts: [] }),
           )
@@ -121,7 +121,7 @@ const drawnPage = {
   }),
 }
 
-type Recorded = { image: Recording; features: string[] }
+type Recorded = { image: Recording; features: string[]; isCuttable: boolean }
 
 async function bring(frame: number, wish: InkWish | undefined): Promise<'same' | 'shown' | Recorded> {
   const { player, same } = window.__lq!
@@ -137,7 +137,6 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
   async function draw(shown: Markup) {
     recorded?.image.close()
     recorded = null
-    widenStrokes(shown)
     const features = wish && isRecordable(shown) ? featuresOf(shown) : []
     if (features.length === 0 || features.some(feature => wish!.avoid.includes(feature))) {
       if (release() || isNew) await beginBefore(frame)
@@ -145,9 +144,10 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
       await nextFrame()
       return
     }
+    const { isCuttable } = prepareLetters(features)
     const recording = record(wish!.socket)
     await nextFrame()
-    recorded = { image: await recording, features }
+    recorded = { image: await recording, features, isCuttable }
   }
   const shown = await settled(draw, found => before !== null && lookOf(found) === before)
   isAtRest = shown !== null

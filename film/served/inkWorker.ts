@@ -1,7 +1,14 @@
 // Draws recorded pages and sends their pixels, while the page itself goes on to its next frame.
 
 /** Pictures are sent under their number. */
-export type InkJob = { number: number; image: Transferable; width: number; height: number }
+export type InkJob = {
+  number: number
+  image: Transferable
+  width: number
+  height: number
+  /** The picture looks the same when it is drawn in pieces. */
+  isCuttable: boolean
+}
 export type InkStart = { canvas: OffscreenCanvas; socket: string }
 export type InkAnswer = { number: number; error: string | null }
 
@@ -11,6 +18,8 @@ export function drawInk() {
     drawElementImage(image: Transferable, x: number, y: number): void
   }
   const SHORTEST_RUN = 4
+  /** The browser draws through a picture of its own, for which it asks the system anew when it is larger. */
+  const MOST_KEPT_BYTES = 900_000
   let context: Drawing
   let socket: WebSocket
   let line: Promise<unknown> = Promise.resolve()
@@ -36,11 +45,19 @@ export function drawInk() {
       )
   })
 
-  async function draw({ number, image, width, height }: InkJob) {
+  async function draw({ number, image, width, height, isCuttable }: InkJob) {
     const { canvas } = context
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height })
     else context.clearRect(0, 0, width, height)
-    context.drawElementImage(image, 0, 0)
+    const rows = isCuttable ? Math.ceil(MOST_KEPT_BYTES / (4 * width)) : height
+    for (let top = 0; top < height; top += rows) {
+      context.save()
+      context.beginPath()
+      context.rect(0, top, width, rows)
+      context.clip()
+      context.drawElementImage(image, 0, 0)
+      context.restore()
+    }
     if (pixels.length !== width * height) {
       pixels = new Uint32Array(width * height)
       ink = new Uint32Array(pixels.length * 2 + 4)

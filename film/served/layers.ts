@@ -60,7 +60,7 @@ export function layersOf({ elements, rules }: Markup): Layers {
   }
 }
 
-const matrixOf = ({ transform }: CSSStyleDeclaration) => new DOMMatrix(transform)
+export const matrixOf = ({ transform }: CSSStyleDeclaration) => new DOMMatrix(transform)
 
 function turns(style: CSSStyleDeclaration): boolean {
   const { is2D, b, c } = matrixOf(style)
