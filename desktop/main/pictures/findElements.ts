@@ -19,7 +19,7 @@ import type { FinderRuns, FindingContext } from '../finder/finderRuns'
 import { BACKGROUND, type ElementCuts } from '../kit/pictures/elementFolder'
 import { STILL_MAX_EDGE } from '../media/stills'
 import { type CutDeps, withBackground } from './cutElements'
-import type { KeptElements, LetterFit } from './keptElements'
+import type { ElementStores, KeptElements, LetterFit } from './keptElements'
 import { type LetterFont, measureLetters } from './letterFonts'
 import { elementsOf, piecesOf } from './serverElements'
 
@@ -40,8 +40,10 @@ const TICK_MS = 100
 
 type Asked = { names: NamesLanguage; ai?: AiPick }
 
-export function createFindElements({ kit, store, projects, runs, fonts, call, upload }: FindDeps) {
-  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
+export function createFindElements(deps: FindDeps & { store: ElementStores }) {
+  const { store, projects, runs } = deps
+  const find = createFind(deps)
+  const findAside = createFind({ ...deps, store: store.aside })
 
   async function findElements(
     id: string,
@@ -54,8 +56,25 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     if (id === HOWTO) return runs.finding(id, page, context => foundAlready(id, context))
     const asked = { names, ...(ai && { ai }) }
     return runs.finding(id, page, context =>
-      store.inTurn(id, () => find(id, anew ? null : store.read(id), asked, context), context.signal),
+      store.inTurn(
+        id,
+        () => (anew && store.read(id) ? replace(id, asked, context) : find(id, asked, context)),
+        context.signal,
+      ),
     )
+  }
+
+  /** The member works with the elements that are known until the new ones are all there. */
+  async function replace(id: string, asked: Asked, context: FindingContext): Promise<ServerAnswer> {
+    store.aside.clear(id)
+    try {
+      const answer = await findAside(id, asked, context)
+      throwIfCancelled(context.signal)
+      if (answer.status === 200) store.takeAside(id)
+      return answer
+    } finally {
+      store.aside.clear(id)
+    }
   }
 
   /** The tutorial's elements are known. Its member sees how it goes, but need not wait for it. */
@@ -70,15 +89,16 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     return { status: 200, json: { ...store.shown(id) } }
   }
 
-  async function find(
-    id: string,
-    before: KeptElements | null,
-    asked: Asked,
-    context: FindingContext,
-  ): Promise<ServerAnswer> {
+  return findElements
+}
+
+function createFind({ kit, store, projects, fonts, call, upload }: FindDeps) {
+  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
+
+  async function find(id: string, asked: Asked, context: FindingContext): Promise<ServerAnswer> {
     const { signal, send, begin, log } = context
     const dir = store.dirOf(id)
-    let kept = before
+    let kept = store.read(id)
     if (!kept || !existsSync(join(dir, 'picture.png'))) {
       const read = await readAnew(id, kept, asked, context)
       if ('status' in read) return read
@@ -263,7 +283,7 @@ export function createFindElements({ kit, store, projects, runs, fonts, call, up
     return {}
   }
 
-  return findElements
+  return find
 }
 
 /** The letters were measured on the same cut, or an earlier run came as far. */

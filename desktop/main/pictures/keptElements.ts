@@ -1,7 +1,7 @@
 // What the finder knows of a picture: the server's answer and what was measured since, in `elements.json` of the
 // project's work folder. The pictures that go with it lie beside it in the folder `elements`.
 
-import { existsSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isNumber, isRecord } from '../../../shared/narrow'
 import { writeAtomic } from '../../../shared/node/wholeFile'
@@ -37,8 +37,25 @@ export type KeptElements = {
 export const ELEMENT_SECONDS = 3
 
 export function createKeptElements(workDir: (id: string) => string) {
-  const fileOf = (id: string) => join(workDir(id), 'elements.json')
-  const dirOf = (id: string) => join(workDir(id), 'elements')
+  const store = createStore(workDir, 'elements')
+  /** For a search whose elements are to take the place of known ones once it ends well. */
+  const aside = createStore(workDir, 'new-elements')
+  return {
+    ...store,
+    aside,
+    takeAside(id: string) {
+      store.clear(id)
+      renameSync(aside.dirOf(id), store.dirOf(id))
+      renameSync(aside.fileOf(id), store.fileOf(id))
+    },
+  }
+}
+
+export type ElementStores = ReturnType<typeof createKeptElements>
+
+function createStore(workDir: (id: string) => string, name: string) {
+  const fileOf = (id: string) => join(workDir(id), `${name}.json`)
+  const dirOf = (id: string) => join(workDir(id), name)
   const lines = new Map<string, ReturnType<typeof slots>>()
 
   function read(id: string): KeptElements | null {
@@ -59,8 +76,14 @@ export function createKeptElements(workDir: (id: string) => string) {
   }
 
   return {
+    fileOf,
     dirOf,
     read,
+    // The list first: without it the pictures count for nothing.
+    clear(id: string) {
+      for (const path of [fileOf(id), dirOf(id)])
+        rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+    },
     // The AI's answer in it was paid for.
     write: (id: string, kept: KeptElements) => writeAtomic(fileOf(id), JSON.stringify(kept), { flush: true }),
     cutsOf,
@@ -94,7 +117,7 @@ export function createKeptElements(workDir: (id: string) => string) {
     },
   }
 }
-export type ElementStore = ReturnType<typeof createKeptElements>
+export type ElementStore = ReturnType<typeof createStore>
 
 const KIND_ORDER = ['flower', 'regular', 'other']
 

@@ -81,8 +81,10 @@ async function open() {
     },
   })
   const commands: string[] = []
+  const meanwhile: Record<string, () => void> = {}
   const kit: PictureKit = async (command, args) => {
     commands.push(command)
+    meanwhile[command]?.()
     return (COMMANDS as unknown as Record<string, (given: unknown) => never>)[command]!(args)
   }
   const effects = library.start()
@@ -103,7 +105,7 @@ async function open() {
     JSON.parse(readFileSync(join(library.home, 'work', 'elements.json'), 'utf8')) as KeptElements
   const trashed = () => readdirSync(library.trashDir).map(name => name.replace(/^\d+ /, ''))
   const styles = () => readStyles(folder)
-  const world = { ...library, folder, file, requests, steps, answers, commands, runs, effects }
+  const world = { ...library, folder, file, requests, steps, answers, commands, meanwhile, runs, effects }
   return { ...world, pictures, find, make, addStyles, kept, trashed, styles }
 }
 
@@ -129,7 +131,7 @@ test('a picture is read, named by the server and cut; the next run goes on from 
 })
 
 test('a search that fails leaves what an earlier one found; cancelling one tells the server to stop', async () => {
-  const { find, answers, requests, kept, pictures, runs, home } = await open()
+  const { find, answers, requests, kept, pictures, runs, home, meanwhile } = await open()
   answers.elements = () => new Promise(() => {})
   const first = find()
   await expect.poll(() => requests).toContain('POST elements')
@@ -144,7 +146,17 @@ test('a search that fails leaves what an earlier one found; cancelling one tells
   answers.scan = () => ({ status: 402, json: { code: 'credits' } })
   expect(await find(true)).toEqual({ status: 402, json: { code: 'credits' } })
   expect(kept()).toEqual(before)
+
+  delete answers.scan
+  answers.elements = () => ({ status: 200, json: { elements: [BLOCKS[2]] } })
+  meanwhile.cutPicture = () => runs.cancel('p')
+  expect(await find(true)).toMatchObject({ status: 499 })
+  expect(kept()).toEqual(before)
   expect(await pictures.elementPicture('p', 'E1')).not.toBeNull()
+  delete meanwhile.cutPicture
+  expect((await find(true)).status).toBe(200)
+  expect(kept().elements.map(({ id }) => id)).toEqual(['E0', 'E3'])
+  expect(readdirSync(join(home, 'work')).sort()).toEqual(['elements', 'elements.json'])
 })
 
 test('a picture is cut once, for its letters and its elements, unless something is covered', async () => {
