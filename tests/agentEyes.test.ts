@@ -11,9 +11,9 @@ import { openVideo, type Video } from '../desktop/main/agent/videoFrames'
 import { createStage } from '../desktop/main/effects/drawing/stage'
 import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
 import { videoMeta } from '../desktop/main/media/probe'
-import { type Fitted, fitLetters, type LetterAsk } from '../devserver/agent/fitLetters'
 import { ownFonts } from '../devserver/agent/fonts'
-import { pageCode } from '../devserver/agent/pageCode'
+import { letterCode } from '../devserver/agent/letterCode'
+import type { Fitted, LetterAsk } from '../devserver/agent/letters/letterAsk'
 import { createEffectBuild } from '../shared/node/effectBuild'
 import { repoDir } from '../tools/build'
 import { startOffscreenPages } from '../tools/offscreenPages'
@@ -33,7 +33,8 @@ addEventListener('message', ({ data }) => {
 beforeAll(async () => {
   dir = mkdtempSync(join(tmpdir(), 'eyes-'))
   const title = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="200"><rect width="640" height="200" fill="#4a7a9c"/>
-    <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text></svg>`
+    <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text>
+    <text x="92" y="170" font-family="Liberation Serif" font-style="italic" font-size="34" fill="#fff">by the river</text></svg>`
   await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
@@ -98,10 +99,12 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   await expect(render({ cues: ['three'] }, null)).rejects.toThrow('content.json has no cue to draw')
 })
 
-test('the scripted agent tells the font, its size and its place from the picture', async () => {
+test('the scripted agent tells fonts, their sizes and places from the picture', async () => {
   const ask: LetterAsk = {
-    lines: [{ text: 'Golden Hour', x: 290, y: 98, length: 410, height: 70, turn: 0 }],
-    ink: [240, 210, 90],
+    lines: [
+      { text: 'Golden Hour', x: 290, y: 98, length: 410, height: 70, turn: 0, ink: [240, 210, 90] },
+      { text: 'by the river', x: 176, y: 162, length: 172, height: 34, turn: 0, ink: [240, 240, 240] },
+    ],
     fonts: [
       ...ownFonts().map(({ family, data }) => ({ family, data })),
       ...['Liberation Sans', 'Liberation Serif', 'Liberation Mono', 'No such font'].map(family => ({
@@ -110,11 +113,15 @@ test('the scripted agent tells the font, its size and its place from the picture
     ],
     weights: [400, 700],
   }
-  const { json } = await look(pageCode(fitLetters, ask))
-  const [line] = (json as Fitted).lines
+  const { json } = await look(await letterCode(ask))
+  const [line, second] = (json as Fitted).lines
   expect(line).toMatchObject({ family: 'Liberation Serif', weight: 700, italic: false })
   expect([line!.size / 72, line!.x / 90, line!.y / 120]).toEqual(
     [1, 1, 1].map(value => expect.closeTo(value, 1.7)),
   )
   expect(line!.score).toBeGreaterThan(0.95)
+  expect(second).toMatchObject({ family: 'Liberation Serif', weight: 400, italic: true })
+  expect([second!.size, second!.x, second!.y]).toEqual(
+    [34, 92, 170].map(value => expect.closeTo(value, -0.4)),
+  )
 })

@@ -4,7 +4,8 @@ import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../sha
 import { type Box, joined, overlap } from '../eyes/raster'
 
 /** Boxes are fractions of the picture. */
-export type Appearance = { from: number; to: number; box: Box; lines: { text: string; box: Box }[] }
+export type Appearance = { from: number; to: number; box: Box; lines: SeenText[] }
+export type SeenText = { text: string; box: Box; color: string }
 export type Span = { from: number; to: number }
 export type SeenStyle = {
   appearances: Appearance[]
@@ -22,7 +23,15 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
   const lines = asList(seen.lines).flatMap(line => {
     const place = isRecord(line) ? boxIn(line.box) : null
     return isRecord(line) && place && isNumber(line.from) && isNumber(line.to)
-      ? [{ text: asString(line.text), from: line.from, to: line.to, box: place }]
+      ? [
+          {
+            text: asString(line.text),
+            from: line.from,
+            to: line.to,
+            box: place,
+            color: asString(line.color) || color,
+          },
+        ]
       : []
   })
   const busy = segments.flatMap(other => {
@@ -37,26 +46,26 @@ export function appearancesOf(style: JsonRecord, segments: JsonRecord[], spans: 
   }
 
   const appearances: Appearance[] = []
-  for (const { text, from, to, box: place } of withoutPieces(lines)) {
+  for (const { text, from, to, box: place, color: own } of withoutPieces(lines)) {
     // Lines that stand under one another at the same time are one piece of writing.
     const one = appearances.find(other => {
       const shared = Math.min(other.to, to) - Math.max(other.from, from)
       const isTogether = shared > 0.5 * Math.min(other.to - other.from, to - from)
       return isTogether && other.lines.every(line => overlap(line.box, place) < 0.4)
     })
-    if (!one) appearances.push({ from, to, box: place, lines: [{ text, box: place }] })
+    if (!one) appearances.push({ from, to, box: place, lines: [{ text, box: place, color: own }] })
     else {
       one.from = Math.min(one.from, from)
       one.to = Math.max(one.to, to)
       one.box = joined(one.box, place)
-      one.lines.push({ text, box: place })
+      one.lines.push({ text, box: place, color: own })
     }
   }
   for (const one of appearances) one.lines.sort((a, b) => a.box.y - b.box.y)
   return { appearances, color, busy }
 }
 
-type SeenLine = { text: string; from: number; to: number; box: Box }
+type SeenLine = SeenText & { from: number; to: number }
 
 /** What slides or is typed in was read before all of it was there. */
 function withoutPieces(lines: SeenLine[]): SeenLine[] {

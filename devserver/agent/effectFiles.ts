@@ -6,7 +6,10 @@ import type { Language } from '../../shared/vocabulary'
 import { type LetterFeatures, letterSource, MOTION, stickerSource } from './effectSource'
 import type { Idle, Move } from './fitMotion'
 
-export type SeenLine = { text: string; size?: number; x?: number; y?: number; at?: number[] }
+type Font = { family: string; file?: string; weight: number; italic: boolean }
+/** What a line has of its own, in a piece of writing that is not all alike. */
+export type OwnLook = { color?: string; font?: Font }
+export type SeenLine = OwnLook & { text: string; size?: number; x?: number; y?: number; at?: number[] }
 export type SeenCue = { start: number; end: number; lines: SeenLine[]; x?: number; y?: number }
 type Seen = {
   name: string
@@ -16,19 +19,24 @@ type Seen = {
   enter: Move
   leave: Move
   idle: Idle | null
-  cues: SeenCue[]
+  cues: (Omit<SeenCue, 'lines'> & { lines: object[] })[]
 }
+/** Room around the letters. */
+type Box = { color: string; beside: number; above: number; below: number; round: number }
 export type SeenLetters = Seen & {
-  font: { family: string; file?: string; weight: number; italic: boolean }
+  cues: SeenCue[]
+  font: Font
   size: number
   spacing: number
   wordSpacing: number
   colors: [string, string]
   edge: { color: string; width: number } | null
   shadow: { color: string; x: number; y: number; blur: number } | null
-  plate: { color: string; beside: number; above: number; below: number; round: number } | null
+  plate: Box | null
   /** The colour of spoken words, and whether they keep it. */
   highlight: { color: string; stays: boolean } | null
+  /** The box around the word that is spoken. */
+  wordBox: Box | null
   by: 'all' | 'line' | 'word' | 'letter'
   /** Seconds between two pieces. */
   every: number
@@ -54,6 +62,7 @@ const words = {
       shadow: 'Shadow',
       plate: 'Plate',
       highlight: 'Spoken word',
+      spoken: 'Box around the spoken word',
       enter: 'How it comes',
       leave: 'How it goes',
       idle: 'While it is there',
@@ -65,6 +74,7 @@ const words = {
       edge: 'Outline',
       plate: 'Plate',
       glow: 'Spoken',
+      spoken: 'Box',
     },
     properties: {
       'font-family': 'Font',
@@ -106,6 +116,7 @@ const words = {
       shadow: '阴影',
       plate: '底板',
       highlight: '正在说的词',
+      spoken: '正在说的词的底框',
       enter: '出现',
       leave: '离开',
       idle: '停留时',
@@ -117,6 +128,7 @@ const words = {
       edge: '描边颜色',
       plate: '底板颜色',
       glow: '高亮颜色',
+      spoken: '底框颜色',
     },
     properties: {
       'font-family': '字体',
@@ -197,7 +209,7 @@ const idleParts = (idle: Idle | null): Record<string, JsonRecord> =>
 const classOf = (kind: ElementKind) => ({ regular: 'caption', flower: 'title', other: 'sticker' })[kind]
 
 type Styles = Record<string, JsonRecord>
-type Tokens = Record<string, { value: string; file?: string }>
+type Tokens = Record<string, { name?: string; value: string; file?: string }>
 
 function filesOf(
   seen: Seen,
@@ -241,8 +253,9 @@ function filesOf(
 }
 
 export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
-  const { font, colors, edge, plate, shadow, highlight, enter, by } = seen
+  const { font, colors, edge, plate, shadow, highlight, wordBox, enter, by } = seen
   const isGradient = colors[0] !== colors[1]
+  const own = ownLooks(seen.cues, words[names].tokens)
   const tokens: Tokens = {
     font: { value: font.family, ...(font.file && { file: font.file }) },
     ink: { value: colors[0] },
@@ -250,6 +263,8 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     ...(edge && { edge: { value: edge.color } }),
     ...(plate && { plate: { value: plate.color } }),
     ...(highlight && { glow: { value: highlight.color } }),
+    ...(wordBox && { spoken: { value: wordBox.color } }),
+    ...own.tokens,
   }
   const styles: Styles = {
     text: {
@@ -272,15 +287,8 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     ...(shadow && {
       shadow: { color: shadow.color, x: shadow.x, y: shadow.y, blur: shadow.blur },
     }),
-    ...(plate && {
-      plate: {
-        background: '$plate',
-        beside: rounded(plate.beside),
-        above: rounded(plate.above),
-        below: rounded(plate.below),
-        'border-radius': rounded(plate.round, 0),
-      },
-    }),
+    ...(plate && { plate: boxStyles(plate, '$plate') }),
+    ...(wordBox && { spoken: boxStyles(wordBox, '$spoken') }),
     ...(highlight && { highlight: { color: '$glow' } }),
     enter: { ...moveStyles(enter), ...(by !== 'all' && { every: rounded(seen.every, 3) }) },
     leave: moveStyles(seen.leave),
@@ -294,8 +302,43 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     hasPlate: plate !== null,
     hasShadow: shadow !== null,
     highlight: highlight && (highlight.stays ? 'stays' : 'passes'),
+    hasWordBox: wordBox !== null,
   }
-  return filesOf(seen, names, tokens, styles, { 'src/Effect.tsx': letterSource(features) })
+  const sources = { 'src/Effect.tsx': letterSource(features) }
+  return filesOf({ ...seen, cues: own.cues }, names, tokens, styles, sources)
+}
+
+const boxStyles = ({ beside, above, below, round }: Box, background: string): JsonRecord => ({
+  background,
+  beside: rounded(beside),
+  above: rounded(above),
+  below: rounded(below),
+  'border-radius': rounded(round, 0),
+})
+
+/** Colours and fonts that only some lines have become tokens too, so that people can change them in one place. */
+function ownLooks(cues: readonly SeenCue[], names: Record<'ink' | 'font', string>) {
+  const tokens: Tokens = {}
+  const tokenOf = (kind: 'ink' | 'font', token: Tokens[string]): string => {
+    const own = Object.keys(tokens).filter(key => key.startsWith(kind))
+    const known = own.find(key => tokens[key]!.value === token.value)
+    const key = known ?? `${kind}-${own.length + 2}`
+    tokens[key] = { name: `${names[kind]} ${key.slice(kind.length + 1)}`, ...token }
+    return `$${key}`
+  }
+  const stored = cues.map(cue => ({
+    ...cue,
+    lines: cue.lines.map(({ color, font, ...line }) => ({
+      ...line,
+      ...(color && { color: tokenOf('ink', { value: color }) }),
+      ...(font && {
+        font: tokenOf('font', { value: font.family, ...(font.file && { file: font.file }) }),
+        weight: font.weight,
+        slant: font.italic ? 'italic' : 'normal',
+      }),
+    })),
+  }))
+  return { tokens, cues: stored }
 }
 
 export function stickerFiles(seen: SeenSticker, names: Language): EffectFiles {

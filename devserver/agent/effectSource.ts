@@ -102,28 +102,32 @@ export type LetterFeatures = {
   isGradient: boolean
   /** Words that light up when they are spoken. */
   highlight: 'stays' | 'passes' | null
+  /** A box goes from word to word as they are spoken. */
+  hasWordBox: boolean
   by: 'all' | 'line' | 'word' | 'letter'
 }
 
 export function letterSource(has: LetterFeatures): string {
   const isLit = has.highlight !== null
-  const inPieces = has.by !== 'all' || isLit
+  const inPieces = has.by !== 'all' || isLit || has.hasWordBox
   const when = (condition: boolean, text: string) => (condition ? text : '')
-  const fill = has.isGradient ? '`url(#ink-$' + '{index})`' : "line.color ?? text('color')"
+  const fill = has.isGradient ? '`url(#ink-$' + '{index})`' : 'inkOf(line)'
   const pieces = { letter: '/\\S/gu', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[has.by]
-  const lettering = `fontFamily: family,
+  const lettering = `fontFamily: familyOf(line),
     fontSize: line.size,
-    fontWeight: text('font-weight'),
-    fontStyle: text('font-style'),
+    fontWeight: line.weight ?? text('font-weight'),
+    fontStyle: line.slant ?? text('font-style'),
     letterSpacing: \`\${text('letter-spacing')}em\`,
     wordSpacing: \`\${text('word-spacing')}em\`,
     whiteSpace: 'pre' as const,`
 
   return `import { useCurrentFrame, useVideoConfig } from 'remotion'
 import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './kit'
-import { type Cue, part } from './spec'
+import { type Cue, part, resolve } from './spec'
 
-type Line = { text: string; color?: string; size?: number; x?: number; y?: number${when(inPieces, '; at?: number[]')} }
+/** A line may have a look of its own. */
+type Look = { color?: string; size?: number; font?: string; weight?: number; slant?: string }
+type Line = Look & { text: string; x?: number; y?: number${when(inPieces, '; at?: number[]')} }
 type Placed = Line & { size: number; left: number; baseline: number; width: number }
 
 const FALLBACK = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
@@ -137,10 +141,11 @@ export function Effect({ cue }: { cue: Cue }) {
   const { fps, durationInFrames, width, height } = useVideoConfig()
   const since = frame / fps
   const text = part('text')
-  const family = \`"\${text('font-family')}", \${FALLBACK}\`
+  const familyOf = (line: Line) => \`"\${line.font ? resolve(line.font) : text('font-family')}", \${FALLBACK}\`
+  const inkOf = (line: Line) => resolve(line.color) ?? text('color')
 
-  const widthOf = (words: string, size: number) => {
-    pen.font = \`\${text('font-style')} \${text('font-weight')} 100px \${family}\`
+  const widthOf = (line: Line, size: number, words = line.text) => {
+    pen.font = \`\${line.slant ?? text('font-style')} \${line.weight ?? text('font-weight')} 100px \${familyOf(line)}\`
     pen.letterSpacing = \`\${text('letter-spacing') * 100}px\`
     pen.wordSpacing = \`\${text('word-spacing') * 100}px\`
     return (pen.measureText(words).width * size) / 100
@@ -151,8 +156,8 @@ export function Effect({ cue }: { cue: Cue }) {
   const lines = rows.map((line, index): Placed => {
     // Longer words than the first ones are set smaller, so that they stay on the picture.
     const wished = line.size ?? text('font-size')
-    const size = wished * Math.min(1, text('width') / Math.max(1, widthOf(line.text, wished)))
-    const lineWidth = widthOf(line.text, size)
+    const size = wished * Math.min(1, text('width') / Math.max(1, widthOf(line, wished)))
+    const lineWidth = widthOf(line, size)
     const x = line.x ?? middleX
     const y = line.y ?? middleY + (index - (rows.length - 1) / 2) * text('line-height') * size
     const left = text('align') === 'left' ? x : x - lineWidth / 2
@@ -179,7 +184,7 @@ ${when(
     Math.max(...lines.map(line => line.baseline)) + plate('below'),
   ]
 `,
-)}${when(
+)}${when(has.hasWordBox, "\n  const box = part('spoken')\n")}${when(
   inPieces,
   `
   const first = lines.map((_, index) =>
@@ -193,9 +198,10 @@ ${when(
 )}  /** ${has.by === 'letter' ? 'The letters' : 'The words'} of a line, each where it stands and in its own moment. */
   const piecesOf = (line: Placed, index: number) =>
     [...line.text.matchAll(${pieces})].map((match, place) => {
-      const left = line.left + widthOf(line.text.slice(0, match.index), line.size)
+      const left = line.left + widthOf(line, line.size, line.text.slice(0, match.index))
       const at = line.at?.[place] ?? (first[index]! + ${has.by === 'letter' ? 'match.index' : 'place'}) * ${has.by === 'all' ? 'share' : "part('enter')('every')"}
-      const piece = { text: match[0], left, middle: left + widthOf(match[0], line.size) / 2, at }
+      const width = widthOf(line, line.size, match[0])
+      const piece = { text: match[0], left, width, middle: left + width / 2, at${when(has.hasWordBox, ', size: line.size, baseline: line.baseline')} }
       return { ...piece, pose: ${has.by === 'all' ? 'undefined' : "poseOf('enter', since - at)"} }
     })
 `,
@@ -242,7 +248,7 @@ ${when(
           y1={line.baseline - line.size * 0.72}
           y2={line.baseline}
         >
-          <stop offset="0.15" stopColor={line.color ?? text('color')} />
+          <stop offset="0.15" stopColor={inkOf(line)} />
           <stop offset="0.85" stopColor={text('color-below')} />
         </linearGradient>
       ))}
@@ -268,6 +274,24 @@ ${when(
             rx={plate('border-radius')}
             fill={plate('background')}${when(has.by !== 'all', "\n            opacity={poseOf('enter', since).opacity}")}
           />
+        )}
+`,
+)}${when(
+  has.hasWordBox,
+  `        {lines.flatMap(piecesOf).map(
+          (piece, index, all) =>
+            since >= piece.at &&
+            since < (all[index + 1]?.at ?? Infinity) && (
+              <rect
+                key={index}
+                x={piece.left - box('beside')}
+                y={piece.baseline - piece.size * 0.73 - box('above')}
+                width={piece.width + 2 * box('beside')}
+                height={piece.size * 0.73 + box('above') + box('below')}
+                rx={box('border-radius')}
+                fill={box('background')}
+              />
+            ),
         )}
 `,
 )}${when(

@@ -26,7 +26,7 @@ export type Letters = {
   size: number
 }
 
-const at = ({ rgb }: Raster, pixel: number): Rgb => [
+export const colourAt = ({ rgb }: Raster, pixel: number): Rgb => [
   rgb[pixel * 3]!,
   rgb[pixel * 3 + 1]!,
   rgb[pixel * 3 + 2]!,
@@ -95,6 +95,12 @@ function distances(mask: Uint8Array, width: number, most: number): Float32Array 
   return result
 }
 
+/** The plate behind some letters that may have an outline of that width. */
+export function plateAround(letters: Letters, stroke: number): Plate | null {
+  const distance = distances(letters.mask, letters.picture.widthPx, Math.ceil(letters.size * 0.45))
+  return plateOf(letters, distance, stroke)
+}
+
 function strokeOf(
   { picture, empty, size }: Letters,
   distance: Float32Array,
@@ -114,7 +120,7 @@ function strokeOf(
   if (colourGap(color, fill) < 40) return null
   if (empty && colourGap(color, medianColour(empty, first)) < 26) return null
   const share = (ring: number[]) =>
-    ring.filter(pixel => colourGap(at(picture, pixel), color) < 52).length / Math.max(1, ring.length)
+    ring.filter(pixel => colourGap(colourAt(picture, pixel), color) < 52).length / Math.max(1, ring.length)
   if (share(first) < 0.6) return null
   let last = start
   while (last < most && share(rings[last + 1]!) >= 0.5) last++
@@ -142,8 +148,8 @@ function plateOf(
 
   const isPlate = (x: number, y: number) => {
     const pixel = y * widthPx + x
-    const seen = at(picture, pixel)
-    const behind = empty ? at(empty, pixel) : paint.color
+    const seen = colourAt(picture, pixel)
+    const behind = empty ? colourAt(empty, pixel) : paint.color
     const wanted = paint.color.map(
       (value, index) => value * paint.opacity + behind[index]! * (1 - paint.opacity),
     ) as unknown as Rgb
@@ -220,7 +226,7 @@ function shadowOf({ picture, empty, size }: Letters, distance: Float32Array, str
   const darker = new Float32Array(distance.length)
   const far: number[] = []
   for (let pixel = 0; pixel < distance.length; pixel++) {
-    const [now, before] = [lightOf(at(picture, pixel)), lightOf(at(empty, pixel))]
+    const [now, before] = [lightOf(colourAt(picture, pixel)), lightOf(colourAt(empty, pixel))]
     darker[pixel] = before > 40 ? 1 - now / before : 0
     if (distance[pixel]! > size * 0.4) far.push(Math.abs(now - before))
   }

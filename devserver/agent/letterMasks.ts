@@ -2,9 +2,9 @@
 
 import type { Raster } from '../eyes/raster'
 import type { Area, Film } from './film'
-import type { FittedLine } from './fitLetters'
 import type { LetterLook, PixelBox } from './letterLook'
-import type { Piece, Pieces } from './pieces'
+import type { FittedLine } from './letters/letterAsk'
+import type { Pieces } from './pieces'
 import type { Writing } from './readWriting'
 import { changedPixels, thingAt } from './trackMotion'
 
@@ -81,7 +81,7 @@ function pixelsOf(
   line: FittedLine,
   [from, to]: [number, number],
   { x: left, y: top, w: width, h: height }: Area,
-  scale = 1,
+  { scale = 1, above = 1, below: under = 0.28 } = {},
 ): number[] {
   const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
   const reach = Math.hypot(to - from, line.size * 1.3)
@@ -94,7 +94,7 @@ function pixelsOf(
     for (let column = first(middle.x, left); column < last(middle.x, left, width); column++) {
       const [x, y] = [(column + 0.5) / scale + left - line.x, (row + 0.5) / scale + top - line.y]
       const [along, below] = [x * cos + y * sin, y * cos - x * sin]
-      if (along < from || along >= to || below < -line.size || below > line.size * 0.28) continue
+      if (along < from || along >= to || below < -line.size * above || below > line.size * under) continue
       pixels.push(row * Math.floor(width * scale + 1e-6) + column)
     }
   }
@@ -106,32 +106,53 @@ export function piecesOf(film: Film, { lines }: Letters, settled: Raster, empty:
   const whole = { x: 0, y: 0, w: widthPx / film.scale, h: heightPx / film.scale }
   const thingIn = (line: FittedLine, part: [number, number]) => {
     const within = new Uint8Array(widthPx * heightPx)
-    for (const pixel of pixelsOf(line, part, whole, film.scale)) within[pixel] = 255
+    for (const pixel of pixelsOf(line, part, whole, { scale: film.scale })) within[pixel] = 255
     return thingAt(settled, empty, changedPixels(settled, empty, within))
   }
-  let word = -1
-  let before = 0
-  const letters = lines.flatMap(line => {
-    const starts = line.words.map(([from]) => from)
-    const places = [...line.text.matchAll(/\S/gu)].map(match => before + match.index)
-    before += line.text.length
-    return line.letters.flatMap((letter, index): Piece[] => {
-      if (starts.includes(letter[0])) word++
-      const thing = thingIn(line, letter)
-      return thing ? [{ thing, word, letter: places[index]! }] : []
-    })
-  })
   return {
-    letters,
+    letters: lines.flatMap(line => line.letters.flatMap(letter => thingIn(line, letter) ?? [])),
     words: lines.flatMap(line => line.words.map(own => thingIn(line, own))),
     lines: lines.map(line => thingIn(line, [0, line.width])),
   }
+}
+
+/** The pixels of each letter, with the number of its word and its place in the whole text. */
+export function letterPixels({ lines, mask, writing }: Letters) {
+  let word = -1
+  let before = 0
+  return lines.flatMap(line => {
+    const starts = line.words.map(([from]) => from)
+    const places = [...line.text.matchAll(/\S/gu)].map(match => before + match.index)
+    before += line.text.length
+    return line.letters.map((letter, index) => {
+      if (starts.includes(letter[0])) word++
+      const pixels = pixelsOf(line, letter, writing.area).filter(pixel => mask[pixel]! > 200)
+      return { word, letter: places[index]!, pixels }
+    })
+  })
 }
 
 export const wordPixels = ({ lines, mask, writing }: Letters): number[][][] =>
   lines.map(line =>
     line.words.map(word => pixelsOf(line, word, writing.area).filter(pixel => mask[pixel]! > 250)),
   )
+
+/** For each word its letters, and what can be seen between and around them, beyond an outline of that width. */
+export function wordsWithRoom({ lines, mask, writing }: Letters, outline: number) {
+  const { area } = writing
+  const reach = Math.ceil(outline)
+  const away = [0, reach, -reach, reach * area.w, -reach * area.w]
+  return lines.map(line =>
+    line.words.map(([from, to]) => {
+      const room = line.size * 0.05
+      const near = pixelsOf(line, [from - room, to + room], area, { above: 0.72, below: 0 })
+      return {
+        letters: pixelsOf(line, [from, to], area).filter(pixel => mask[pixel]! > 100),
+        around: near.filter(pixel => away.every(step => !mask[pixel + step])),
+      }
+    }),
+  )
+}
 
 /** Some of the outline or the plate around letters tells them from a wall in their own colour. */
 export function withRim(pixels: readonly number[], mask: Uint8Array, width: number, reach: number): number[] {

@@ -2,13 +2,19 @@
 
 import type { Raster } from '../eyes/raster'
 import { fitEntrance, type Move, noMove } from './fitMotion'
-import { atRest, follow, likeness, type Pose, type SmallFrame, type Thing, visiblePart } from './trackMotion'
+import { follow, type Pose, type SmallFrame, type Thing, visiblePart } from './trackMotion'
 
 /** `letter` counts blanks too: whoever types presses the space bar. */
-export type Piece = { thing: Thing; word: number; letter: number }
+export type Arrival = {
+  word: number
+  letter: number
+  /** How much of it is there at each moment, from 0 to 1. */
+  seen: number[]
+}
+
 /** A part that hardly differs from what is behind it is null. */
 export type Pieces = {
-  letters: Piece[]
+  letters: Thing[]
   words: (Thing | null)[]
   lines: (Thing | null)[]
 }
@@ -23,24 +29,23 @@ export type Order = {
   enter: Move
 }
 
-/** Letters that are typed. The frames run from before the writing is there until it rests. */
+/** All letters are there at once, however the whole of them comes. */
+export function comesAsOne(letters: readonly Arrival[]): boolean {
+  const times = letters.map(arrivalOf).sort((a, b) => a - b)
+  const part = (share: number) => times[Math.round((times.length - 1) * share)] ?? 0
+  return part(0.9) - part(0.1) < 3
+}
+
+const arrivalOf = ({ seen }: Arrival) => seen.findLastIndex(value => value < 0.5) + 1
+
+/** Letters that are typed. The moments run from before the writing is there until it rests. */
 export function typedOrder(
-  pieces: readonly Piece[],
-  frames: readonly SmallFrame[],
-  empty: Raster,
+  pieces: readonly Arrival[],
+  moments: readonly number[],
   stepSeconds: number,
 ): Order | null {
   if (pieces.length < 2) return null
-  const seen = pieces.map(({ thing }) =>
-    frames.map(({ picture }) => {
-      const { sure, opacity } = likeness(thing, picture, empty, atRest)
-      return sure > 0.3 ? opacity * Math.min(1, sure * 1.4) : 0
-    }),
-  )
-  const arrived = seen.map(values => {
-    const lastAway = values.findLastIndex(value => value < 0.5)
-    return lastAway + 1
-  })
+  const arrived = pieces.map(arrivalOf)
   // Small letters are sometimes missed; their neighbours speak for them.
   const smooth = arrived.map((_, index) => {
     const near = arrived.slice(Math.max(0, index - 1), index + 2).sort((a, b) => a - b)
@@ -70,10 +75,11 @@ export function typedOrder(
   const { first, every } = paceOf(arrived, places)
   const isEven = arrived.every((time, index) => Math.abs(time - first - places[index]! * every) < 2.2)
   const begin = isEven ? first : Math.min(...arrived)
-  const rise = seen.map((values, index) => {
-    const from = values.slice(0, arrived[index]).findLastIndex(value => value < 0.1)
-    const to = values.findIndex((value, at) => at >= arrived[index]! && value > 0.85)
-    return Math.max(0, to - from - 1)
+  // Its first and last quarter are lost in what moves behind.
+  const rise = pieces.map(({ seen }, index) => {
+    const from = seen.slice(0, arrived[index]).findLastIndex(value => value < 0.25)
+    const to = seen.findIndex((value, at) => at >= arrived[index]! && value > 0.75)
+    return Math.max(0, to - from - 1) * 2
   })
   const usualRise = middleOf(rise)
   const start = Math.max(0, begin - usualRise / 2)
@@ -81,7 +87,7 @@ export function typedOrder(
     by: 'letter',
     since: arrived.map(time => Math.max(0, time - begin) * stepSeconds),
     every: isEven ? every * stepSeconds : null,
-    startSeconds: frames[0]!.seconds + start * stepSeconds,
+    startSeconds: moments[0]! + start * stepSeconds,
     enter: { ...noMove, fadeSeconds: usualRise > 1 ? usualRise * stepSeconds : 0 },
   }
 }

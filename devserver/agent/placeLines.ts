@@ -2,7 +2,7 @@
 
 import type { SeenLine } from './effectFiles'
 import type { Film } from './film'
-import type { FittedLine } from './fitLetters'
+import type { FittedLine } from './letters/letterAsk'
 import type { Order } from './pieces'
 import type { Pose } from './trackMotion'
 

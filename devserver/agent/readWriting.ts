@@ -1,10 +1,11 @@
 // Reads the writing of one appearance where it stands, in the full size of the video.
 
+import { rgbOf } from '../eyes/colours'
 import { boxOf, overlap, type Point, type Quad } from '../eyes/raster'
 import { readLines } from '../eyes/readText'
 import type { Appearance } from './appearances'
 import type { Area, Film } from './film'
-import type { LetterLine } from './fitLetters'
+import type { LetterLine } from './letters/letterAsk'
 
 const readPx = 1600
 /** The finder's boxes are a little larger than the letters. */
@@ -38,16 +39,18 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   const read = picture ? await readLines(picture) : []
   const found = rowsOf(
     read.map(({ text, corners }) => ({ text, corners: corners.map(place) as unknown as Quad })),
-  ).filter(({ corners }) => {
-    const own = boxOf(corners.map(([x, y]): Point => [x / film.width, y / film.height]))
-    return known.some(line => overlap(own, line.box) > 0.5 && own.height > line.box.height * 0.55)
+  ).flatMap(row => {
+    const own = boxOf(row.corners.map(([x, y]): Point => [x / film.width, y / film.height]))
+    const line = known.find(({ box }) => overlap(own, box) > 0.5 && own.height > box.height * 0.55)
+    return line ? [{ ...row, ink: rgbOf(line.color) }] : []
   })
   const isWhole = found.length >= known.length && lettersIn(found) >= lettersIn(known) * 0.8
   const lines = isWhole
-    ? found.map(({ text, corners }) => lineOf(text, corners))
+    ? found.map(({ text, corners, ink }) => ({ ...lineOf(text, corners), ink }))
     : known.map(
-        ({ text, box: own }): LetterLine => ({
+        ({ text, box: own, color }): LetterLine => ({
           text,
+          ink: rgbOf(color),
           x: (own.x + own.width / 2) * film.width,
           y: (own.y + own.height / 2) * film.height,
           length: own.width * film.width,
@@ -94,7 +97,7 @@ function rowsOf(found: Row[]): Row[] {
   return rows
 }
 
-function lineOf(text: string, [a, b, c, d]: Quad): LetterLine {
+function lineOf(text: string, [a, b, c, d]: Quad): Omit<LetterLine, 'ink'> {
   const turn = Math.atan2(b[1] - a[1], b[0] - a[0])
   return {
     text: text.trim(),

@@ -1,22 +1,31 @@
 // Looks at writing until it can be drawn again: its letters, its paint and its movement.
 
 import type { ElementKind } from '../../shared/effectFormat'
-import { hexOf, type Rgb } from '../eyes/colours'
+import { colourGap, hexOf, type Rgb } from '../eyes/colours'
 import type { Raster } from '../eyes/raster'
 import type { Appearance, SeenStyle, Span } from './appearances'
-import type { SeenCue, SeenLetters } from './effectFiles'
+import type { SeenCue, SeenLetters, SeenLine } from './effectFiles'
 import type { Film } from './film'
-import { type Fitted, fitLetters, type LetterAsk } from './fitLetters'
 import { noMove } from './fitMotion'
 import { hasChinese, ownFonts, systemFamilies } from './fonts'
-import { boxOf, lookOfLetters } from './letterLook'
-import { type Letters, piecesOf, smallLetters, upright, withRim, wordPixels } from './letterMasks'
-import { pageCode } from './pageCode'
+import { letterCode } from './letterCode'
+import { boxOf, lookOfLetters, medianColour, type Plate } from './letterLook'
+import {
+  type Letters,
+  piecesOf,
+  smallLetters,
+  upright,
+  withRim,
+  wordPixels,
+  wordsWithRoom,
+} from './letterMasks'
+import type { Fitted, FittedLine, LetterAsk } from './letters/letterAsk'
 import { noPieces } from './pieces'
 import { cueLines, placeOf, uprightLines } from './placeLines'
 import { readWriting, type Writing } from './readWriting'
 import { type Hand, RunFailure } from './runs'
-import { type Highlight, seeHighlight } from './seeHighlight'
+import { seeArrivals } from './seeArrivals'
+import { type Highlight, seeHighlight, seeWordBox, type WordBox } from './seeHighlight'
 import { seeMotion } from './seeMotion'
 import { seeSteady } from './seeSteady'
 import { atRest } from './trackMotion'
@@ -29,6 +38,7 @@ export type LetterSight = Omit<SeenLetters, 'name' | 'summary' | 'kind' | 'canva
 export type StudiedFont = { family: string; file: string }
 
 const mostFitted = 12
+const otherInk = 44
 const mostShared = 0.1
 
 export async function seeLetters(
@@ -39,13 +49,13 @@ export async function seeLetters(
   kind: ElementKind,
   studiedFonts: Promise<StudiedFont[]>,
 ): Promise<LetterSight> {
-  const { appearances, color } = style
+  const { appearances } = style
   const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
   const main = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
   const empties = emptyMoments(film, main, style)
 
   async function fitText(writing: Writing, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
-    const code = pageCode(fitLetters, { ...how, lines: writing.lines })
+    const code = await letterCode({ ...how, lines: writing.lines })
     const times = [film.frameAt(writing.seconds)].map(frame => (frame + 0.5) / film.fps)
     const { value } = await hand.tool('measure', { project, code, times, ...writing.area })
     const { lines, mask } = value as Fitted
@@ -60,7 +70,6 @@ export async function seeLetters(
   const [read, fonts] = await Promise.all([readWriting(film, main), studiedFonts])
   const settled = read.seconds
   const letters = await fitText(read, {
-    ink: [1, 3, 5].map(at => Number.parseInt(color.slice(at, at + 2), 16)),
     fonts: [
       ...fonts.map(({ family }) => ({ family, isFace: true })),
       ...own.map(({ family, data }) => ({ family, data })),
@@ -72,7 +81,8 @@ export async function seeLetters(
   const widest = lines.reduce((one, other) => (other.width > one.width ? other : one))
   const face = { family: widest.family, weight: widest.weight, italic: widest.italic }
   const ownFont = own.find(({ family }) => family === face.family)
-  const file = [...fonts, ...own].find(({ family }) => family === face.family)?.file
+  const fileOf = (font: string) => [...fonts, ...own].find(({ family }) => family === font)?.file
+  const file = fileOf(face.family)
 
   const [picture, ...behind] = await film.close([settled, ...empties], writing.area)
   // The finder may have missed the first letters: only a moment without them tells what lies behind.
@@ -87,10 +97,36 @@ export async function seeLetters(
     empty: behind[free] ? turned(behind[free]).picture : null,
     size: widest.size,
   })
+  const inks = wordPixels(letters).map(words => medianColour(picture!, words.flat()))
+  const mainInk = inks[lines.indexOf(widest)]!
+  const isMixed = inks.some(ink => colourGap(ink, mainInk) > otherInk)
+  if (isMixed) look.fill = [mainInk, mainInk]
+  /** Lines that stand in the same order again have the same looks again. */
+  const withOwnLooks = (cued: SeenLine[]): SeenLine[] =>
+    cued.length !== lines.length
+      ? cued
+      : cued.map((line, index) => ({
+          ...line,
+          ...(colourGap(inks[index]!, mainInk) > otherInk && { color: hexOf(inks[index]!) }),
+          ...(!isSameFace(lines[index]!, widest) && { font: fontOf(lines[index]!) }),
+        }))
+  function fontOf({ family, weight, italic }: FittedLine) {
+    const own = fileOf(family)
+    return { family, weight, italic, ...(own && { file: own }) }
+  }
   // A word that changes colour would look like one that comes.
   const spoken = { from: main.from, to: main.to, base: look.fill[0] }
-  const highlight = await seeHighlight(film, writing.area, wordPixels(letters), spoken)
+  const highlight = isMixed ? null : await seeHighlight(film, writing.area, wordPixels(letters), spoken)
+  const outline = (look.stroke?.width ?? 0) + 2
+  const boxed = { size: widest.size, stroke: look.stroke?.width ?? 0 }
+  const wordBox = highlight
+    ? null
+    : await seeWordBox(film, writing.area, wordsWithRoom(letters, outline), {
+        ...{ from: main.from, to: main.to },
+        ...boxed,
+      })
   const steady = highlight ? null : await steadyOf(main, letters)
+  const rimPx = look.stroke ? Math.round(look.stroke.width / 2 + 0.5) : 0
   // Titles may be too fast on their way for that to be seen here.
   const isStill = kind === 'regular' && steady?.comesAtOnce && steady.goesAtOnce && steady.isCalm
   const motion =
@@ -100,6 +136,7 @@ export async function seeLetters(
           ...{ from: main.from, to: main.to, settled, empty, steady },
           within: smallLetters(film, letters, look),
           pieces: (there, gone) => (highlight ? noPieces : piecesOf(film, letters, there, gone)),
+          ...(!highlight && { arrivals: moments => seeArrivals(film, letters, rimPx, moments) }),
           maySway: kind !== 'regular' && !steady?.isCalm,
         })
   const place = placeOf(lines, film, motion?.rest ?? atRest)
@@ -114,7 +151,7 @@ export async function seeLetters(
     {
       start,
       end,
-      lines: cueLines(lines, place, ordered ?? litFrom(highlight, start), order?.by),
+      lines: withOwnLooks(cueLines(lines, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by)),
     },
   ]
   for (const [index, one] of appearances.filter(other => other !== main).entries()) {
@@ -137,31 +174,42 @@ export async function seeLetters(
   async function seeAgain(one: Appearance, isClose: boolean): Promise<SeenCue> {
     const coarse = { start: one.from, end: one.to, lines: one.lines.map(line => ({ text: line.text })) }
     if (!isClose) return coarse
-    const again = await fitText(await readWriting(film, one), {
-      ink: look.fill[0].map(Math.round),
-      fonts: [{ family: face.family, data: ownFont?.data, isFace: file !== undefined }],
-      weights: [face.weight],
-      known: face,
-    })
+    const read = await readWriting(film, one)
+    const inked = read.lines.map((line, index) => ({
+      ...line,
+      ink: (read.lines.length === inks.length ? inks[index]! : look.fill[0]).map(Math.round),
+    }))
+    const again = await fitText(
+      { ...read, lines: inked },
+      {
+        fonts: [{ family: face.family, data: ownFont?.data, isFace: file !== undefined }],
+        weights: [face.weight],
+        known: face,
+      },
+    )
     const other = placeOf(again.lines, film, atRest, place.align)
     const seen = await steadyOf(one, again, highlight !== null)
     const begin = seen ? Math.max(0, seen.start - comingSeconds) : one.from
     const finish = seen ? seen.end + goingSeconds : one.to
+    const shown = { from: begin, to: finish }
+    const { area } = again.writing
     const lit = highlight
-      ? await seeHighlight(film, again.writing.area, wordPixels(again), {
-          ...{ from: begin, to: finish, base: highlight.base },
-        })
-      : null
+      ? await seeHighlight(film, area, wordPixels(again), { ...shown, base: highlight.base })
+      : wordBox && (await seeWordBox(film, area, wordsWithRoom(again, outline), { ...shown, ...boxed }))
     const isElsewhere = (a: number, b: number, whole: number) => Math.abs(a - b) > whole * 0.012
+    const isLower = isElsewhere(other.y, place.y, film.height)
+    const first = again.lines.length === lines.length ? cues[0]!.lines : []
+    /** Sizes and places are those of the first text. */
+    const placedAlike = ({ size: _size, x: _x, y: _y, ...line }: SeenLine, index: number): SeenLine => {
+      const { size, y } = first[index] ?? {}
+      return { ...line, ...(size && { size }), ...(y && !isLower && { y }) }
+    }
     return {
       start: begin,
       end: finish,
-      lines: cueLines(again.lines, other, litFrom(lit, begin)).map(({ text: words, at }) => ({
-        text: words,
-        ...(at && { at }),
-      })),
+      lines: withOwnLooks(cueLines(again.lines, other, litFrom(lit, begin))).map(placedAlike),
       ...(isElsewhere(other.x, place.x, film.width) && { x: Math.round(other.x) }),
-      ...(isElsewhere(other.y, place.y, film.height) && { y: Math.round(other.y) }),
+      ...(isLower && { y: Math.round(other.y) }),
     }
   }
 
@@ -172,6 +220,15 @@ export async function seeLetters(
   const sides = standing.flatMap(line => [line.midX - line.width / 2, line.midX + line.width / 2])
   const baselines = standing.map(line => line.midY + line.size * 0.36)
   const [left, right] = [Math.min(...sides) - writing.area.x, Math.max(...sides) - writing.area.x]
+  function roomInBox({ plate: box, word }: WordBox) {
+    const words = lines.flatMap(line => line.words.map(([from, to]) => ({ line, from, to })))
+    const { line, from, to } = words[word]!
+    const [x, baseline] = [line.x - writing.area.x, line.y - writing.area.y]
+    return roomIn(box, {
+      ...{ left: x + from, right: x + to, size: line.size },
+      ...{ first: baseline, last: baseline },
+    })
+  }
   return {
     font: { ...face, ...(file && { file }) },
     size: widest.size,
@@ -182,12 +239,16 @@ export async function seeLetters(
     shadow: shadow && { ...shadow, color: `rgba(0, 0, 0, ${shadow.opacity})` },
     plate: plate && {
       color: seeThrough(plate.color, plate.opacity),
-      beside: (left - plate.box.left + plate.box.right - right) / 2,
-      above: baselines[0]! - lines[0]!.size * 0.73 - writing.area.y - plate.box.top,
-      below: plate.box.bottom - (baselines.at(-1)! - writing.area.y),
-      round: plate.round,
+      ...roomIn(plate, {
+        ...{ left, right, size: lines[0]!.size },
+        ...{ first: baselines[0]! - writing.area.y, last: baselines.at(-1)! - writing.area.y },
+      }),
     },
     highlight: highlight && { color: highlight.color, stays: highlight.stays },
+    wordBox: wordBox && {
+      color: seeThrough(wordBox.plate.color, wordBox.plate.opacity),
+      ...roomInBox(wordBox),
+    },
     by: order?.by ?? 'all',
     every: order?.every ?? 0,
     ...place,
@@ -247,7 +308,21 @@ function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
   return changes > covered * 0.85
 }
 
-const litFrom = (highlight: Highlight | null, start: number) =>
+/** Between the letters and the sides of their plate, from the first baseline to the last. */
+const roomIn = (
+  { box, round }: Plate,
+  letters: { left: number; right: number; first: number; last: number; size: number },
+) => ({
+  beside: (letters.left - box.left + box.right - letters.right) / 2,
+  above: letters.first - letters.size * 0.73 - box.top,
+  below: box.bottom - letters.last,
+  round,
+})
+
+const isSameFace = (one: FittedLine, other: FittedLine) =>
+  one.family === other.family && one.weight === other.weight && one.italic === other.italic
+
+const litFrom = (highlight: Pick<Highlight, 'at'> | null, start: number) =>
   highlight?.at.flat().map(seconds => Math.max(0, seconds - start)) ?? null
 
 const seeThrough = (color: Rgb, opacity: number) =>

@@ -3,7 +3,7 @@
 import type { Raster } from '../eyes/raster'
 import type { Film } from './film'
 import { type Entrance, fitEntrance, fitExit, fitIdle, type Idle, noMove, withoutIdle } from './fitMotion'
-import { groupOrder, noPieces, type Order, type Pieces, typedOrder } from './pieces'
+import { type Arrival, comesAsOne, groupOrder, noPieces, type Order, type Pieces, typedOrder } from './pieces'
 import type { Steady } from './seeSteady'
 import {
   atRest,
@@ -39,6 +39,8 @@ export type Watched = {
   steady?: Steady | null
   /** The parts that may come one by one. */
   pieces?: (settled: Raster, empty: Raster) => Pieces
+  /** How much of each letter is there at each moment. */
+  arrivals?: (moments: readonly number[]) => Promise<Arrival[]>
   maySway: boolean
 }
 
@@ -74,11 +76,10 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   if (!thing) return still
 
   const pieces = watched.pieces?.(there!.picture, empty) ?? noPieces
-  const parts = pieces.letters.map(piece => piece.thing)
   const { steady } = watched
   const extent = steady
     ? { from: steady.start, to: steady.end }
-    : await extentOf(film, watched, [thing, ...parts], empty)
+    : await extentOf(film, watched, [thing, ...pieces.letters], empty)
   // On its way in or out it looks otherwise than at rest, and so does what sways.
   const from = Math.min(extent.from, Math.max(watched.from, extent.from - 3 * longestWay))
   const to = Math.max(extent.to, Math.min(watched.to, extent.to + longestWay))
@@ -133,9 +134,13 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   }
   const entrance = fitEntrance(cameBack, fitting)
   const exit = fitExit(wentOn, fitting)
-  const order = isWhole(thing, cameBack, empty)
-    ? null
-    : (typedOrder(pieces.letters, entering, empty, step) ?? groupOrder(pieces, entering, empty, step))
+  const order = isWhole(thing, cameBack, empty) ? null : await orderOf()
+  async function orderOf() {
+    const moments = entering.map(({ seconds }) => seconds)
+    const letters = (await watched.arrivals?.(moments)) ?? []
+    if (letters.length > 1 && comesAsOne(letters)) return null
+    return typedOrder(letters, moments, step) ?? groupOrder(pieces, entering, empty, step)
+  }
   const before = cameBack
     .filter(({ seconds }) => steady && seconds < steady.start - stepSeconds / 2)
     .reverse()

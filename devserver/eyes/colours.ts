@@ -9,6 +9,9 @@ export type Rgb = readonly [number, number, number]
 export const hexOf = (rgb: Rgb) =>
   `#${rgb.map(part => Math.round(part).toString(16).padStart(2, '0')).join('')}`.toUpperCase()
 
+export const rgbOf = (hex: string): [number, number, number] =>
+  [1, 3, 5].map(at => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number, number]
+
 export const colourGap = (a: Rgb, b: Rgb) => Math.max(...a.map((part, index) => Math.abs(part - b[index]!)))
 
 /** Colours inside a box against those around it: what stands out is the ink, what surrounds it evenly a plate. */
@@ -52,13 +55,57 @@ function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, rim: Bins): Rgb {
     colours.set(keyOf(colour), bin)
   }
   const mostOfRim = Math.max(1, ...[...rim.bins.values()].map(({ count }) => count))
-  let most = { weight: 0, colour: [255, 255, 255] as Rgb }
-  for (const [key, { weight, sum }] of colours) {
-    const own = weight * (1 - (rim.bins.get(key)?.count ?? 0) / mostOfRim)
-    if (own > most.weight) most = { weight: own, colour: sum.map(part => part / weight) as unknown as Rgb }
-  }
-  return most.colour
+  const candidates = [...colours]
+    .map(([key, { weight, sum }]) => ({
+      weight: weight * (1 - (rim.bins.get(key)?.count ?? 0) / mostOfRim),
+      colour: sum.map(part => part / weight) as unknown as Rgb,
+    }))
+    .sort((a, b) => b.weight - a.weight)
+  const [most] = candidates
+  if (!most || most.weight <= 0) return [255, 255, 255]
+  const colourAt = (pixel: number): Rgb => [rgb[at(pixel)]!, rgb[at(pixel) + 1]!, rgb[at(pixel) + 2]!]
+  const pixels = Array.from({ length: width * height }, (_, pixel) => colourAt(pixel))
+  return insideOf(
+    most.colour,
+    candidates.slice(1, MOST_COLOURS).map(({ colour }) => colour),
+    { pixels, width },
+  )
 }
+
+const MOST_COLOURS = 12
+const SAME_INK = 56
+
+/** An outline may cover more than its letters, but it lies around them, and they never around it. */
+function insideOf(strongest: Rgb, others: Rgb[], { pixels, width }: { pixels: Rgb[]; width: number }): Rgb {
+  const reach = Math.ceil((pixels.length / width) * 0.35)
+  const ofColour = (colour: Rgb) => pixels.map(pixel => colourGap(pixel, colour) < SAME_INK)
+  /** The part of the first colour that has the other one on both sides. */
+  const enclosed = (own: boolean[], around: boolean[]) => {
+    const meets = (pixel: number, way: number) => {
+      for (let step = 1; step <= reach; step++) if (around[pixel + way * step]) return true
+      return false
+    }
+    let [count, inside] = [0, 0]
+    for (const [pixel, isOwn] of own.entries()) {
+      if (!isOwn) continue
+      count++
+      if ([1, width].some(way => meets(pixel, way) && meets(pixel, -way))) inside++
+    }
+    return { count, share: inside / Math.max(1, count) }
+  }
+  const outline = ofColour(strongest)
+  let best = { colour: strongest, lead: LEAST_LEAD }
+  for (const colour of others) {
+    if (colourGap(colour, strongest) < 2 * SAME_INK) continue
+    const own = ofColour(colour)
+    const [inner, outer] = [enclosed(own, outline), enclosed(outline, own)]
+    const lead = inner.share - outer.share
+    if (inner.share > 0.6 && inner.count > outer.count * 0.2 && lead > best.lead) best = { colour, lead }
+  }
+  return best.colour
+}
+
+const LEAST_LEAD = 0.2
 
 /** Between letters and their outline lie pixels of a colour that neither has. */
 function isSlope(light: Uint8Array, pixel: number, apart: number): boolean {

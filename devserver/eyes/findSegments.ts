@@ -24,7 +24,7 @@ export type FoundSegment = {
     box: Box
     color: string
     plate?: string
-    lines: { text: string; from: number; to: number; box: Box }[]
+    lines: { text: string; from: number; to: number; box: Box; color: string }[]
   }
 }
 
@@ -49,7 +49,7 @@ export async function findSegments(
   const paths = stills.map(({ path }) => path)
   const stepSeconds = stills[1] ? stills[1].seconds - stills[0]!.seconds : 0
   const writing = joinRows(joinSame(await followWriting(paths, { stepSeconds, care, signal })))
-  const shapes = findShapes(small, writing.map(withPlate))
+  const shapes = findShapes(small, writing.map(withPlate), { isDense: stepSeconds < 1 })
   return describe(stylesOf(writing, { stillCount: stills.length, stepSeconds }), shapes, {
     stills,
     range,
@@ -125,9 +125,13 @@ function stylesOf(writing: Occurrence[], scan: Scan): Style[] {
       const sameLook = colourName(ink) === colourName(line.ink) && size > 0.6 && size < 1.65
       // One that takes another's place is of its kind, whatever passes behind it.
       const inTurn = lines.some(({ last }) => line.first > last && line.first <= last + 2)
+      const isCentred = Math.abs(line.box.x + line.box.width / 2 - box.x - box.width / 2) < FLUSH
+      // Around single letters the reader's boxes are rough.
+      const sizes = isCentred ? [0.5, 2] : [0.75, 1.35]
       const sameRow =
-        Math.abs(middle - box.y - box.height / 2) < row.height * 0.2 && size > 0.75 && size < 1.35
-      const alike = captions || sameLook || (inTurn && sameRow)
+        Math.abs(middle - box.y - box.height / 2) < row.height * 0.2 && size > sizes[0]! && size < sizes[1]!
+      const asOne = lines.some(one => isSameMoment(one, line) && isFlush(one, line))
+      const alike = captions || sameLook || (inTurn && sameRow) || asOne
       const together = lines.some(one => one.first <= line.last && line.first <= one.last)
       const apart = Math.max(box.y - middle, middle - (box.y + box.height))
       return alike && apart < row.height * (together ? 1.1 : 0.6)
@@ -140,6 +144,17 @@ function stylesOf(writing: Occurrence[], scan: Scan): Style[] {
   }
   return styles.map(style => ({ ...style, ...usualLook(style.lines) }))
 }
+
+/** What comes and goes together belongs together, in whatever colours and sizes: a name over what somebody does. */
+const isSameMoment = (one: Occurrence, other: Occurrence) =>
+  Math.abs(one.first - other.first) <= 2 && Math.abs(one.last - other.last) <= 2
+
+/** Set against one edge or one middle. */
+function isFlush({ box }: Occurrence, { box: other }: Occurrence): boolean {
+  const places = ({ x, width }: Box) => [x, x + width / 2, x + width]
+  return places(box).some((place, index) => Math.abs(place - places(other)[index]!) < FLUSH)
+}
+const FLUSH = 0.02
 
 /** The colours that most of the lines have. */
 function usualLook(lines: Occurrence[]): Pick<Style, 'ink' | 'plate'> {
@@ -203,7 +218,10 @@ function describe(styles: Style[], shapes: Shape[], about: About): FoundSegment[
   return kept.map((one, index) => {
     const colour = colourName(one.ink)
     const title = unique(titles, `${colourWord(colour, about.names)}${nouns[about.names][one.kind]}`)
-    const lines = one.lines.map(line => ({ text: line.text, ...spanOf(line, about), box: line.box }))
+    const lines = one.lines.map(line => ({
+      ...{ text: line.text, ...spanOf(line, about) },
+      ...{ box: line.box, color: hexOf(line.ink) },
+    }))
     return {
       id: `s${index + 1}`,
       kind: one.kind,

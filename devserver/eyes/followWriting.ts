@@ -53,7 +53,7 @@ export async function followWriting(
       const isSmall = box.height * heightPx < leastHeight * Math.min(widthPx, heightPx)
       if (isSmall || found.some(one => overlap(boxAt(one, index, strokes), box) > 0.6)) continue
       const read = await readLine(picture, corners)
-      if (!isText(read)) continue
+      if (!isText(read, box.height)) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
       if (wanders(track)) continue
       const rest = restOf(track)
@@ -106,11 +106,13 @@ export async function followWriting(
   return found.map(({ track: _, ...written }) => written)
 }
 
-/** Patterns of all kinds pass for one letter, and some for three. */
-function isText({ text, score }: { text: string; score: number }): boolean {
+/** Patterns of all kinds pass for one letter, and some for three. But a single large digit counts down. */
+function isText({ text, score }: { text: string; score: number }, height: number): boolean {
   const letters = text.replace(/[^\p{L}\p{N}]/gu, '').length
-  return letters > 3 || (letters > 1 && score > 0.9)
+  const isCount = /^\d$/.test(text) && height > COUNT_HEIGHT
+  return letters > 3 || ((letters > 1 || isCount) && score > 0.9)
 }
+const COUNT_HEIGHT = 0.12
 
 /** A stretch of a still from edge to edge, in fractions of its height. */
 type Band = { top: number; bottom: number }

@@ -14,16 +14,22 @@ const movedGap = 24
 const aroundPx = 10
 const mostMoving = 0.26
 const leastFilled = 0.3
+const leastStill = 0.2
 /** Shares of the picture. */
 const smallest = 0.004
 const largest = 0.3
 const mostShapes = 3
 
 /** Writing, with whatever it stands on, is no shape. */
-export function findShapes(stills: Raster[], writing: Omit<Shape, 'ink'>[] = []): Shape[] {
+export function findShapes(
+  stills: Raster[],
+  writing: Omit<Shape, 'ink'>[] = [],
+  /** Apart by seconds, nothing tells what sways from what walked in. */
+  { isDense = true } = {},
+): Shape[] {
   const found: (Shape & { at: number; marks: number[] })[] = []
   for (let at = 1; at + 2 < stills.length; at++) {
-    for (const { box, marks, ink } of appearing(stills, at)) {
+    for (const { box, marks, ink } of appearing(stills, at, isDense)) {
       const looksLike = (from: number, index: number) => {
         const still = stills[index]
         return still ? shareKept(stills[from]!, still, marks) : 0
@@ -68,36 +74,52 @@ function gapAt(a: Uint8Array, b: Uint8Array, at: number, otherAt = at): number {
 type Blob = { box: Box; marks: number[]; ink: Rgb }
 
 /** Connected places that differ from two stills before and then keep still. */
-function appearing(stills: Raster[], at: number): Blob[] {
+function appearing(stills: Raster[], at: number, isDense: boolean): Blob[] {
   const { rgb, widthPx, heightPx } = stills[at]!
   const before = stills[Math.max(0, at - 2)]!.rgb
   const [next, afterNext] = [stills[at + 1]!.rgb, stills[at + 2]!.rgb]
   const [columns, rows] = [Math.ceil(widthPx / cellPx), Math.ceil(heightPx / cellPx)]
-  const cells: number[][] = Array.from({ length: columns * rows }, () => [])
+  const emptyCells = () => Array.from({ length: columns * rows }, (): number[] => [])
+  const [cells, newCells] = [emptyCells(), emptyCells()]
   let changed = 0
   for (let y = 0; y < heightPx; y++) {
     for (let x = 0; x < widthPx; x++) {
       const pixel = (y * widthPx + x) * 3
       if (gapAt(rgb, before, pixel) < changedGap) continue
       changed++
+      const cell = Math.floor(y / cellPx) * columns + Math.floor(x / cellPx)
+      newCells[cell]!.push(pixel)
       if (gapAt(rgb, next, pixel) > steadyGap || gapAt(rgb, afterNext, pixel) > steadyGap) continue
-      cells[Math.floor(y / cellPx) * columns + Math.floor(x / cellPx)]!.push(pixel)
+      cells[cell]!.push(pixel)
     }
   }
   // After a cut everything is new.
   if (changed > widthPx * heightPx * 0.6) return []
 
-  const isFullCell = (cell: number) => cells[cell]!.length > cellPx * cellPx * 0.3
+  const isFull = (cell: number[]) => cell.length > cellPx * cellPx * 0.3
+  /** `marks`: the pixels that keep still. `pixels`: all of the shape. */
+  const blobOf = (marks: number[], pixels: number[]): Blob | null => {
+    const share = pixels.length / (widthPx * heightPx)
+    if (share > largest || !hasSharpRim(stills[at]!, pixels)) return null
+    const box = boxOfMarks(pixels, stills[at]!)
+    const isFilled = pixels.length > leastFilled * box.width * widthPx * box.height * heightPx
+    if (!isFilled || movesAround(stills[at]!, before, box, pixels)) return null
+    return { box, marks, ink: mainColour(rgb, marks) }
+  }
+  /** One still ago, nothing of it was there: whoever walks was on the way. */
+  const comesAtOnce = (pixels: number[]) =>
+    shareKept(stills[at - 1]!, stills[Math.max(0, at - 2)]!, pixels) > 0.97
+  const wholes = connected(newCells.length, columns, cell => isFull(newCells[cell]!))
   const blobs: Blob[] = []
-  for (const group of connected(cells.length, columns, isFullCell)) {
+  for (const group of connected(cells.length, columns, cell => isFull(cells[cell]!))) {
     const share = group.length / cells.length
     if (share < smallest || share > largest) continue
     const marks = group.flatMap(cell => cells[cell]!)
-    if (!hasSharpRim(stills[at]!, marks)) continue
-    const box = boxOfMarks(marks, stills[at]!)
-    const isFull = marks.length > leastFilled * box.width * widthPx * box.height * heightPx
-    if (isFull && !movesAround(stills[at]!, before, box, marks))
-      blobs.push({ box, marks, ink: mainColour(rgb, marks) })
+    // Of what sways, only the middle keeps still.
+    const whole = wholes.find(cellsOfIt => cellsOfIt.includes(group[0]!))!.flatMap(cell => newCells[cell]!)
+    const sways = isDense && marks.length > whole.length * leastStill && comesAtOnce(whole)
+    const blob = blobOf(marks, marks) ?? (sways ? blobOf(marks, whole) : null)
+    if (blob) blobs.push(blob)
   }
   return blobs
 }

@@ -1,0 +1,80 @@
+// Finds out which letters stand in a video: the font, its weight and size, and where they lie to a fraction of a
+// pixel. It draws the words in every font that the member's computer has and compares. This folder is bundled and sent
+// to a page there.
+
+import { type FoundLine, facesFor, fitLine } from './fitLine'
+import type { Fitted, FittedLine, LetterAsk, PageFrame } from './letterAsk'
+import { EM, fontOf, loadFonts, pen, take } from './pen'
+
+/** Lines of one piece of writing mostly share their font, and small ones do not tell it well. */
+const ownFaceLead = 0.03
+
+export async function fitLetters([frame]: [PageFrame], ask: LetterAsk): Promise<Fitted> {
+  await loadFonts(ask.fonts)
+  const found = ask.lines.map(line => fitLine(frame, line, facesFor(ask, line.text)))
+  const main = found.reduce((one, other) => (other.line.length > one.line.length ? other : one))
+  const alike = found.map(own => {
+    if (JSON.stringify(own.fit.face) === JSON.stringify(main.fit.face)) return own
+    const shared = fitLine(frame, own.line, [main.fit.face])
+    return own.fit.score > shared.fit.score + ownFaceLead ? own : shared
+  })
+
+  const whole = new OffscreenCanvas(frame.width, frame.height)
+  const brush = whole.getContext('2d')!
+  const lines = alike.map(one => placed(one, frame, brush))
+
+  const { data } = brush.getImageData(0, 0, frame.width, frame.height)
+  let mask = ''
+  for (let at = 3; at < data.length; at += 4) mask += String.fromCharCode(data[at]!)
+  return { lines, mask: btoa(mask), width: frame.width, height: frame.height }
+}
+
+/** Where the line lies in the video. It is drawn there as well. */
+function placed(
+  { line, fit, patch }: FoundLine,
+  frame: PageFrame,
+  brush: OffscreenCanvasRenderingContext2D,
+): FittedLine {
+  const { face, place, score } = fit
+  const { perPx } = patch
+  const size = place.size / perPx
+  take(face, place.spacing, place.gap)
+  const box = pen.measureText(line.text)
+  const perEm = size / EM
+  const across = (place.x - patch.width / 2) / perPx - (box.width / 2) * perEm
+  const down =
+    (place.y - patch.height / 2) / perPx +
+    ((box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2) * perEm
+  const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
+  const x = line.x + across * cos - down * sin
+  const y = line.y + across * sin + down * cos
+
+  brush.save()
+  brush.translate(x - frame.x0, y - frame.y0)
+  brush.rotate(line.turn)
+  brush.font = fontOf(face, size)
+  brush.letterSpacing = `${place.spacing * size}px`
+  brush.wordSpacing = `${place.gap * size}px`
+  brush.fillText(line.text, 0, 0)
+  brush.restore()
+
+  const widthTo = (end: number) => pen.measureText(line.text.slice(0, end)).width * perEm
+  const piece = (match: RegExpMatchArray): [number, number] => [
+    widthTo(match.index!),
+    widthTo(match.index! + match[0].length),
+  ]
+  return {
+    text: line.text,
+    ...face,
+    size,
+    spacing: place.spacing,
+    wordSpacing: place.gap,
+    x,
+    y,
+    turn: line.turn,
+    width: box.width * perEm,
+    score,
+    words: [...line.text.matchAll(/\S+/g)].map(piece),
+    letters: [...line.text.matchAll(/\S/gu)].map(piece),
+  }
+}

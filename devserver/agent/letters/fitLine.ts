@@ -1,0 +1,81 @@
+// Finds the font, size and place of one line.
+
+import { best, climb, startsFor } from './climb'
+import { between, inkOf, inkUnder } from './ink'
+import type { LetterAsk, LetterLine, PageFrame } from './letterAsk'
+import { withBlanks, withMarks } from './misread'
+import { compareTo, type Patch, patchOf } from './patch'
+import { type Face, type Fit, isHere, type Place, scoreOf } from './pen'
+
+export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch }
+
+/** Upright letters are by far the more usual ones. */
+const leaningDoubt = 0.03
+const worth = ({ face, score }: Fit) => score - (face.italic ? leaningDoubt : 0)
+const byWorth = (a: Fit, b: Fit) => worth(b) - worth(a)
+
+export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Face[]): FoundLine {
+  const small = patchOf(frame, asRead, 26)
+  const ink = inkOf(asRead, small, faces.length === 1)
+  compareTo(small, () => ink)
+  let fits = fitFaces(asRead, faces, small)
+  const line = withBlanks({ ...asRead, ink }, fits[0]!, small)
+  const { text } = line
+  if (line.text !== asRead.text) fits = fitFaces(line, faces, small)
+  // The first guess of the ink may be a mixture with what lies around the letters.
+  compareTo(small, between(inkUnder(line, fits[0]!, small)))
+  fits = fits
+    .slice(0, 20)
+    .map(({ face, place }) => climb(text, face, place, small, 9, true))
+    .sort(byWorth)
+
+  const large = patchOf(frame, line, 90)
+  const grow = large.perPx / small.perPx
+  const enlarged = ({ x, y, size, spacing, gap }: Place): Place => ({
+    x: (x - small.width / 2) * grow + large.width / 2,
+    y: (y - small.height / 2) * grow + large.height / 2,
+    size: size * grow,
+    spacing,
+    gap,
+  })
+  compareTo(large, between(inkUnder(line, { ...fits[0]!, place: enlarged(fits[0]!.place) }, large)))
+  const closest = fits
+    .slice(0, 7)
+    .map(({ face, place }) => climb(text, face, enlarged(place), large, 14, true))
+    .sort(byWorth)
+  // Small letters tell their family, but not always how heavy they are.
+  const { face, place } = closest[0]!
+  const kin = faces.filter(other => other.family === face.family && other !== face)
+  const [fit] = [closest[0]!, ...kin.map(other => climb(text, other, place, large, 14, true))].sort(byWorth)
+  return withMarks(line, unspaced(text, fit!, large), large)
+}
+
+/** The faces that the page can draw the text in. */
+export function facesFor({ fonts, weights, known }: LetterAsk, text: string): Face[] {
+  if (known) return [known]
+  return fonts
+    .filter(font => isHere(font, text))
+    .flatMap(({ family, data, isFace }) => {
+      const upright = (data || isFace ? [400] : weights).map(weight => ({ family, weight, italic: false }))
+      // A face that leans has a name of its own, and the heaviest ones never do.
+      const leaning = isFace ? [] : upright.filter(({ weight }) => weight < 900)
+      return [...upright, ...leaning.map(face => ({ ...face, italic: true }))]
+    })
+}
+
+function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[] {
+  const fits = faces.map(face => {
+    const starts = startsFor(line.text, face, patch, line).map(
+      (place): Fit => ({ face, place, score: scoreOf(line.text, face, place, patch) }),
+    )
+    return climb(line.text, face, best(starts).place, patch, 4, false)
+  })
+  // One font may answer to many names.
+  return fits.sort(byWorth).filter(({ score }, index) => score !== fits[index - 1]?.score)
+}
+
+/** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
+function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
+  const plain = climb(text, spaced.face, { ...spaced.place, spacing: 0, gap: 0 }, patch, 10, false)
+  return plain.score > spaced.score - 0.004 ? plain : spaced
+}

@@ -1,0 +1,63 @@
+// The colour of the letters.
+
+import { best, climb, startsFor } from './climb'
+import type { LetterLine } from './letterAsk'
+import { compareTo, type Patch } from './patch'
+import { drawn, type Face, type Fit } from './pen'
+
+/** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
+export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[] {
+  const bins = new Map<number, number[]>()
+  const [top, bottom] = [Math.floor(patch.height * 0.3), Math.ceil(patch.height * 0.7)]
+  for (let at = top * patch.width; at < bottom * patch.width; at++) {
+    const [red, green, blue] = [patch.rgb[at * 3]!, patch.rgb[at * 3 + 1]!, patch.rgb[at * 3 + 2]!]
+    const key = ((red >> 5) << 6) | ((green >> 5) << 3) | (blue >> 5)
+    const bin = bins.get(key) ?? [0, 0, 0, 0]
+    bins.set(key, [bin[0]! + 1, bin[1]! + red, bin[2]! + green, bin[3]! + blue])
+  }
+  const common = [...bins.values()]
+    .sort((a, b) => b[0]! - a[0]!)
+    .slice(0, 4)
+    .map(([count, red, green, blue]) => [red! / count!, green! / count!, blue! / count!])
+  const plain: Face = { family: 'Arial', weight: 700, italic: false }
+  const tried = (isKnown ? [line.ink] : [line.ink, ...common]).map(ink => {
+    compareTo(patch, () => ink)
+    const fits = startsFor(line.text, plain, patch, line).map(place =>
+      climb(line.text, plain, place, patch, 3, true),
+    )
+    return { ink, score: best(fits).score }
+  })
+  // The finder looked at more than one moment.
+  tried[0]!.score += 0.16
+  return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
+}
+
+/**
+ * The colour of the letters in the upper and the lower half of where they now seem to be. Unless they fit, what lies
+ * there is as much of the picture as of the letters.
+ */
+export function inkUnder({ text, ink }: LetterLine, { face, place, score }: Fit, patch: Patch): number[][] {
+  if (score < LEAST_FIT) return [ink, ink]
+  const letters = drawn(text, face, place, patch.width, patch.height)
+  const halves: number[][][] = [
+    [[], [], []],
+    [[], [], []],
+  ]
+  for (let at = 0; at < patch.width * patch.height; at++) {
+    if (letters[at * 4 + 3]! < 250) continue
+    const half = halves[Math.floor(at / patch.width) < place.y ? 0 : 1]!
+    for (let channel = 0; channel < 3; channel++) half[channel]!.push(patch.rgb[at * 3 + channel]!)
+  }
+  return halves.map(half =>
+    half.map(values => values.sort((a, b) => a - b)[values.length >> 1] ?? ink[half.indexOf(values)]!),
+  )
+}
+
+const LEAST_FIT = 0.6
+
+export const between =
+  ([upper, lower]: number[][]) =>
+  (row: number) =>
+    upper!.map(
+      (value, channel) => value + (lower![channel]! - value) * Math.min(1, Math.max(0, row * 2 - 0.5)),
+    )

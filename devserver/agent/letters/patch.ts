@@ -1,0 +1,68 @@
+// A line of a frame, turned upright, and how much each of its pixels looks like ink.
+
+import type { LetterLine, PageFrame } from './letterAsk'
+
+export type Patch = {
+  width: number
+  height: number
+  perPx: number
+  likeness: Float32Array
+  rgb: Uint8ClampedArray
+}
+
+/** The line turned upright, with room around it. */
+export function patchOf(frame: PageFrame, line: LetterLine, linePx: number): Patch {
+  const perPx = Math.min(1.5, linePx / line.height)
+  const width = Math.ceil((line.length + line.height) * perPx)
+  const height = Math.ceil(line.height * 1.7 * perPx)
+  const rgb = new Uint8ClampedArray(width * height * 3)
+  const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
+  // Smaller patches average over what they leave out.
+  const reach = Math.max(1, Math.round(1 / perPx))
+  for (let v = 0; v < height; v++) {
+    for (let u = 0; u < width; u++) {
+      const sum = [0, 0, 0]
+      let count = 0
+      for (let part = 0; part < reach * reach; part++) {
+        const across = (u + ((part % reach) + 0.5) / reach - width / 2) / perPx
+        const down = (v + (Math.floor(part / reach) + 0.5) / reach - height / 2) / perPx
+        const x = line.x + across * cos - down * sin - frame.x0 - 0.5
+        const y = line.y + across * sin + down * cos - frame.y0 - 0.5
+        const [left, top] = [Math.floor(x), Math.floor(y)]
+        if (left < 0 || top < 0 || left + 1 >= frame.width || top + 1 >= frame.height) continue
+        const [right, below] = [x - left, y - top]
+        const at = (top * frame.width + left) * 4
+        const next = at + frame.width * 4
+        for (let channel = 0; channel < 3; channel++) {
+          sum[channel]! +=
+            frame.data[at + channel]! * (1 - right) * (1 - below) +
+            frame.data[at + 4 + channel]! * right * (1 - below) +
+            frame.data[next + channel]! * (1 - right) * below +
+            frame.data[next + 4 + channel]! * right * below
+        }
+        count++
+      }
+      for (let channel = 0; channel < 3; channel++) {
+        rgb[(v * width + u) * 3 + channel] = sum[channel]! / Math.max(1, count)
+      }
+    }
+  }
+  return { width, height, perPx, rgb, likeness: new Float32Array(width * height) }
+}
+
+/** How much each pixel looks like the ink, which may change from top to bottom. */
+export function compareTo(patch: Patch, inkAt: (row: number) => number[]) {
+  const { width, height, rgb, likeness } = patch
+  for (let y = 0; y < height; y++) {
+    const ink = inkAt(y / height)
+    for (let x = 0; x < width; x++) {
+      const at = y * width + x
+      const gap = Math.max(
+        Math.abs(rgb[at * 3]! - ink[0]!),
+        Math.abs(rgb[at * 3 + 1]! - ink[1]!),
+        Math.abs(rgb[at * 3 + 2]! - ink[2]!),
+      )
+      likeness[at] = Math.max(0, 1 - gap / 110)
+    }
+  }
+}
