@@ -47,7 +47,7 @@ export function LineList({ filter, ...props }: ListProps & { filter: Filter }) {
     // Whoever scrolled away from the spoken line wants to stay there.
     const follows = !spoken.current || isInSight(spoken.current)
     spoken.current = row
-    if (follows && !isInSight(row) && !isAtWork(row)) bringIntoSight(row)
+    if (follows && !isInSight(row) && !isAtWork(row)) return bringIntoSight(row)
   }, [stop, current])
 
   function onKeyDown(event: KeyboardEvent) {
@@ -103,14 +103,23 @@ function isAtWork(list: HTMLElement): boolean {
 }
 
 function isInSight(row: HTMLElement): boolean {
+  if (!row.isConnected) return false // far away, lines may be gone again
   const [place, view] = [row, panelOf(row)].map(element => element.getBoundingClientRect())
   return place!.top >= view!.top && place!.bottom <= view!.bottom
 }
 
-function bringIntoSight(row: HTMLElement) {
+/** Lines that are made only when they come near push it away again; so it is held until the member scrolls. */
+function bringIntoSight(row: HTMLElement): () => void {
   const panel = panelOf(row)
-  const top = row.getBoundingClientRect().top - panel.getBoundingClientRect().top
-  panel.scrollTop += top - panel.clientHeight / 3
+  const held = new ResizeObserver(() => {
+    if (isInSight(row)) return
+    const top = row.getBoundingClientRect().top - panel.getBoundingClientRect().top
+    panel.scrollTop += top - panel.clientHeight / 3
+  })
+  held.observe(row.closest('[data-ui-id=add-lines]')!)
+  const release = () => held.disconnect()
+  for (const event of ['wheel', 'pointerdown']) panel.addEventListener(event, release, { once: true })
+  return release
 }
 
 /** An hour of talk has more than a thousand lines: those far out of sight are not made until they come near. */
