@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { Project } from '../../../../bridge/projects'
 import { Button } from '../../components/ui/button'
 import { bridge } from '../../state/bridge'
+import { knownFailure } from '../../tasks/errorWords'
 import { isActive } from '../../tasks/exports'
 import { useStrings } from '../../words/useStrings'
 import { makeEffect } from '../list/makeEffects'
@@ -15,6 +16,8 @@ export type MakeTodo = {
   title: string
   /** An earlier make that can be taken up again. */
   task: string | null
+  /** Why that one failed. */
+  error?: string | null
 }
 
 export const MakeEffect = (props: { project: Project; styleId: string; title: string }) => {
@@ -32,14 +35,29 @@ export const MakeEffect = (props: { project: Project; styleId: string; title: st
 }
 
 export function MakeAll({ project, items }: { project: Project; items: MakeTodo[] }) {
-  const { fx } = useStrings()
+  const t = useStrings()
   if (items.length === 0) return null
+  const reason = items.map(({ error }) => knownFailure(t, error ?? '')).find(words => words !== null)
   async function ask() {
     let allAsked = true
     for (const item of items) if (!(await asked(project, item))) allAsked = false
     return allAsked
   }
-  return <MakeButton uiId="make-all" buttonId="make-all-start" label={fx.makeAll(items.length)} ask={ask} />
+  return (
+    <>
+      {reason && (
+        <p data-ui-id="make-all-failure" role="status" className="text-failure">
+          {reason}
+        </p>
+      )}
+      <MakeButton
+        uiId="make-all"
+        buttonId="make-all-start"
+        label={t.fx.makeAll(items.length)}
+        ask={ask}
+      />
+    </>
+  )
 }
 
 /** Whether the core took it. */
@@ -107,5 +125,5 @@ export const todoOf = ({ model, makes, isReading }: Making): MakeTodo[] =>
       makes.tasks.get(style.id)?.state === 'done'
     )
       return []
-    return [{ styleId: style.id, title: style.title, task: task?.id ?? null }]
+    return [{ styleId: style.id, title: style.title, task: task?.id ?? null, error: task?.error ?? null }]
   })
