@@ -79,6 +79,8 @@ export const projectCalls = {
   renameProject: call<(id: string, name: string) => RenameAnswer>(),
   revealProject: call<(id: string) => boolean>(),
   projectsRoot: call<() => string>(),
+  /** Whether the projects folder is missing, as when its disk is unplugged. */
+  isRootAway: call<() => boolean>(),
   openProjectsRoot: call<() => boolean>(),
   moveProjectsRoot: call<() => MoveRootAnswer>(),
 }

@@ -54,6 +54,7 @@ export function projectHandlers(deps: ProjectHandlerDeps) {
       return folder ? files.open(folder) : false
     },
     projectsRoot: () => projects.projectsRoot(),
+    isRootAway: () => !projects.rootReady(),
     openProjectsRoot: () => files.open(projects.projectsRoot()),
     async moveProjectsRoot(page) {
       const picked = await deps.pickFolder(page, projects.projectsRoot())

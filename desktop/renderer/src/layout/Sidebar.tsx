@@ -170,7 +170,7 @@ export function byFolder(projects: Project[]): Map<string, Project[]> {
 
 export function ProjectList() {
   const t = useStrings()
-  const { projects, local, unseen } = useProjects()
+  const { projects, away, local, unseen } = useProjects()
   const works = useWork()
   const shown = useStore(state => (state.tab === 'project' ? state.project : null))
   const list = useRef<HTMLDivElement>(null)
@@ -180,7 +180,9 @@ export function ProjectList() {
 
   return (
     <>
-      {folders.length === 0 && <SidebarNote>{t.projectsEmpty}</SidebarNote>}
+      {folders.length === 0 && (
+        <SidebarNote className="whitespace-normal">{away ? t.projectsAway : t.projectsEmpty}</SidebarNote>
+      )}
       <div ref={list} data-ui-id="project-list">
         {folders.map(([folder, members]) => (
           <div key={folder}>

@@ -40,6 +40,8 @@ export type ProjectLocal = {
 
 export type ProjectsState = {
   loaded: boolean
+  /** The folder that holds all projects is missing. */
+  away: boolean
   projects: Project[]
   local: Record<string, ProjectLocal>
   /** Work on it ended while its page was not in view. */
@@ -50,7 +52,15 @@ export type ProjectsState = {
   queuing: Record<string, true>
 }
 
-const empty: ProjectsState = { loaded: false, projects: [], local: {}, unseen: {}, again: {}, queuing: {} }
+const empty: ProjectsState = {
+  loaded: false,
+  away: false,
+  projects: [],
+  local: {},
+  unseen: {},
+  again: {},
+  queuing: {},
+}
 
 export const {
   get: getProjects,

@@ -50,6 +50,7 @@ export const en = {
   resizeChat: 'Resize Chat',
   projects: 'Projects',
   projectsEmpty: 'No projects yet.',
+  projectsAway: "The folder that holds your projects isn't there. Is its disk plugged in?",
   tabs: {
     explore: 'Explore',
     mine: 'My Effects',
@@ -254,6 +255,7 @@ export const zh: typeof en = {
   resizeChat: '调整 Chat 宽度',
   projects: '项目',
   projectsEmpty: '还没有项目。',
+  projectsAway: '放项目的文件夹不在了，它所在的磁盘接上了吗？',
   tabs: {
     explore: '探索',
     mine: '我的特效',

@@ -39,22 +39,36 @@ onForgotten(() => {
 export async function loadProjects() {
   const asked = ++lastAsked
   const facts = await bridge().localProjects()
+  const { loaded, projects: shown } = getProjects()
+  if (!loaded && shown.length === 0 && asked > lastShown) showKept(facts)
   const listed = await api<{ projects?: unknown }>('GET', '/api/projects').then(
     ({ projects }) => (Array.isArray(projects) ? (projects as Project[]) : null),
     () => null,
   )
+  const isNothingHere = !Object.values(facts).some(({ folder, own }) => folder && !own)
+  const away =
+    isNothingHere &&
+    (await bridge()
+      .isRootAway()
+      .catch(() => false))
   if (asked < lastShown) return
   lastShown = asked
   if (listed) keepProjects(listed)
 
   const before = getProjects()
-  const projects = sameRows(before.projects, withOpen(before.projects, listOf(before, facts, listed)))
+  const projects = sameRows(before.projects, withOpen(before.projects, listOf(before, facts, listed), away))
   for (const { id } of stoppedRunning(before.projects, projects)) ended(id)
-  setProjects(({ local }) => ({ loaded: true, projects, local: localOf(local, projects, facts) }))
+  setProjects(({ local }) => ({ loaded: true, away, projects, local: localOf(local, projects, facts) }))
 
   for (const project of projects) if (isMade(project)) void writeFirstDoc(project.id)
   if (projects.some(isRunning)) poll()
   if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
+}
+
+/** A network that stalls may keep the first list waiting for long, while all projects are on this computer. */
+function showKept(facts: LocalProjectFacts) {
+  const projects = listOf(getProjects(), facts, null)
+  setProjects(({ local }) => ({ projects, local: localOf(local, projects, facts) }))
 }
 
 /** What this computer has of the listed projects. A video may go and come back without any news for the list. */
@@ -68,7 +82,7 @@ const MISSING_MS = 1500
 let missing: { id: string; sinceMs: number } | null = null
 
 /** The open project may be deleted in its folder or on another computer. Then its tool's start page takes over. */
-function withOpen(before: Project[], now: Project[]): Project[] {
+function withOpen(before: Project[], now: Project[], away: boolean): Project[] {
   const { tab, project: open } = getState()
   const gone = now.some(({ id }) => id === open) ? null : before.find(({ id }) => id === open)
   if (tab !== 'project' || !gone) {
@@ -82,7 +96,8 @@ function withOpen(before: Project[], now: Project[]): Project[] {
   if (Date.now() - missing.sinceMs < MISSING_MS) return [gone, ...now]
   missing = null
   leaveProject(gone)
-  toast(stringsFor(langNow()).projectGone(gone.name))
+  const t = stringsFor(langNow())
+  toast(away ? t.projectsAway : t.projectGone(gone.name))
   return now
 }
 

@@ -256,6 +256,28 @@ test('a project that is gone while it is open gives way to the start page of its
   vi.useRealTimers()
 })
 
+test('a new page shows the projects before the server answers', async () => {
+  core({ a: here() }, listed(row('a')))
+  await loadProjects()
+  setProjects({ loaded: false, projects: [] })
+  const server = held<ServerAnswer>()
+  core({ a: here() }, offline, { api: () => server.promise })
+  const loading = loadProjects()
+  await vi.waitFor(() => expect(ids()).toEqual(['a']))
+  expect(getProjects().loaded).toBe(false)
+  server.answer(listed(row('a'), row('b')))
+  await loading
+  expect(getProjects().loaded).toBe(true)
+})
+
+test('projects whose disk is away are not said to be gone', async () => {
+  for (const isAway of [true, false]) {
+    core({ a: here({ folder: false, exists: false }) }, listed(row('a')), { isRootAway: async () => isAway })
+    await loadProjects()
+    expect([ids(), getProjects().away]).toEqual([[], isAway])
+  }
+})
+
 test('a page that was loaded during a step shows it, and the result when it ends', async () => {
   let end = async (_step: { id: string }) => {}
   const list = answered({ projects: [row('a')] })

@@ -50,12 +50,7 @@ export function MakeAll({ project, items }: { project: Project; items: MakeTodo[
           {reason}
         </p>
       )}
-      <MakeButton
-        uiId="make-all"
-        buttonId="make-all-start"
-        label={t.fx.makeAll(items.length)}
-        ask={ask}
-      />
+      <MakeButton uiId="make-all" buttonId="make-all-start" label={t.fx.makeAll(items.length)} ask={ask} />
     </>
   )
 }
