@@ -12,7 +12,7 @@ import type { GalleryItem } from './items'
 type SectionChoice = AppState['section']
 
 const FEW_TAGS = 12
-/** On a gallery up to 420 px wide. */
+/** On a gallery up to 420 px wide, and in an enlarged window, which has few rows. */
 const NARROW_TAGS = 4
 
 export function TagChip(props: {
@@ -100,7 +100,7 @@ export function FilterBar(props: {
               count={count}
               on={on}
               onClick={() => toggle(tag)}
-              className={spare ? '@max-[421px]/gallery:hidden' : undefined}
+              className={spare ? '@max-[421px]/gallery:hidden [@media(height<500px)]:hidden' : undefined}
             />
           )
         })}

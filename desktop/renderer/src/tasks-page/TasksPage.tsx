@@ -126,9 +126,9 @@ const TaskRow = memo(
             <StateIcon state={state} p={progress} />
           </SwapIcon>
           <div className="min-w-0 flex-1 basis-[calc(100%-28px)] @min-[520px]:basis-0">
-            <p className="truncate" title={`${name} · ${kind}`}>
-              {name}
-              <span className="text-muted-foreground"> · {kind}</span>
+            <p className="flex whitespace-pre" title={`${name} · ${kind}`}>
+              <span className="truncate">{name}</span>
+              <span className="shrink-0 text-muted-foreground"> · {kind}</span>
             </p>
             {detail && (
               <p
