@@ -26,7 +26,13 @@ const askMeWhenSignedIn = () => {
 function useDarkClass() {
   useEffect(() => {
     const query = matchMedia('(prefers-color-scheme: dark)')
-    const follow = () => document.documentElement.classList.toggle('dark', query.matches)
+    const { classList } = document.documentElement
+    const follow = () => {
+      classList.add('changing-theme')
+      classList.toggle('dark', query.matches)
+      void document.body.offsetHeight // the new colours are settled before anything may fade again
+      classList.remove('changing-theme')
+    }
     follow()
     query.addEventListener('change', follow)
     return () => query.removeEventListener('change', follow)
