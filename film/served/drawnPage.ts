@@ -144,7 +144,7 @@ async function bring(frame: number, wish: InkWish | undefined): Promise<'same' |
       await nextFrame()
       return
     }
-    const { isCuttable } = prepareLetters(features)
+    const isCuttable = prepareLetters(features)
     const recording = record(wish!.socket)
     await nextFrame()
     recorded = { image: await recording, features, isCuttable }

@@ -18,17 +18,16 @@ const ONLY_LETTERS = new RegExp(
   ].join('|')})$`,
 )
 
-export type Letters = {
-  /** The frame may be drawn in pieces: nothing in it looks different at a cut. */
-  isCuttable: boolean
-}
-
 /**
  * The browser reckons how far letters reach without the corners of their strokes, and records no further. Something
  * that nobody sees reaches beyond them. An outline of the letters' own would do more: what is faded or filtered lacks
  * those corners on the page, too.
+ *
+ * Answers whether the frame may be drawn in pieces: nothing in it looks different at a cut.
  */
-export function prepareLetters(features: readonly string[]): Letters {
+export function prepareLetters(features: readonly string[]): boolean {
+  const hasOnlyLetters = features.every(name => ONLY_LETTERS.test(name))
+  const isStroked = features.some(name => name.startsWith('-webkit-text-stroke'))
   let largest = 0
   let hasPlates = false
   const corners = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity }
@@ -36,7 +35,8 @@ export function prepareLetters(features: readonly string[]): Letters {
     const style = getComputedStyle(element)
     hasPlates ||= style.backgroundColor !== 'rgba(0, 0, 0, 0)' || style.backgroundImage !== 'none'
     const { a, b, c, d } = matrixOf(style)
-    const stretched = stretchedBefore * Math.max(Math.hypot(a, b), Math.hypot(c, d))
+    const scales = style.scale === 'none' ? [1] : style.scale.split(' ').map(Number)
+    const stretched = stretchedBefore * Math.max(Math.hypot(a, b), Math.hypot(c, d)) * Math.max(...scales)
     largest = Math.max(largest, Number.parseFloat(style.fontSize) * stretched)
     const stroke = Number.parseFloat(style.webkitTextStrokeWidth) * stretched
     if (stroke > 0) {
@@ -47,16 +47,11 @@ export function prepareLetters(features: readonly string[]): Letters {
       corners.right = Math.max(corners.right, right + reach)
       corners.bottom = Math.max(corners.bottom, bottom + reach)
     }
-    for (const child of element.children) look(child, stretched)
+    for (const child of element.children) if (child instanceof HTMLElement) look(child, stretched)
   }
-  look(document.getElementById('root')!, 1)
+  if (hasOnlyLetters || isStroked) look(document.getElementById('root')!, 1)
   reachOver(corners)
-  return {
-    isCuttable:
-      !hasPlates &&
-      largest * devicePixelRatio <= LARGEST_PICTURE &&
-      features.every(name => ONLY_LETTERS.test(name)),
-  }
+  return hasOnlyLetters && !hasPlates && largest * devicePixelRatio <= LARGEST_PICTURE
 }
 
 const unseen = ownStyle(
