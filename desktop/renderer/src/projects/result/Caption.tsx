@@ -29,17 +29,11 @@ export function poseCaption(
   caption.style.transform = `scale(${scale})`
 }
 
-const USUAL_FONTS = '"Helvetica Neue", "Hiragino Sans GB", sans-serif'
+const FONTS = '"Helvetica Neue", "Hiragino Sans GB", sans-serif'
 
 /** A caption in a look. Its box must be a size container: everything is measured by its height. */
-export function Caption(props: {
-  look: Look
-  text: string
-  fonts?: string
-  uiId?: string
-  ref?: Ref<HTMLSpanElement>
-}) {
-  const { look, text, fonts = USUAL_FONTS, uiId, ref } = props
+export function Caption(props: { look: Look; text: string; ref?: Ref<HTMLSpanElement> }) {
+  const { look, text, ref } = props
   const { color, box, boxColor, stroke, y, size } = look
   const behind: CSSProperties = box
     ? { background: boxColor || FALLBACK, padding: '0.2em 0.5em', borderRadius: '0.2em' }
@@ -53,11 +47,10 @@ export function Caption(props: {
     >
       <span
         ref={ref}
-        data-ui-id={uiId}
         className="wrap-anywhere max-w-full text-balance"
         style={{
           color,
-          font: `700 ${size * 100}cqh/1.15 ${fonts}`,
+          font: `700 ${size * 100}cqh/1.15 ${FONTS}`,
           ...behind,
         }}
       >
