@@ -33,6 +33,8 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 
 /** Nothing in `cut` asks how far a front element lies away beyond this. */
 const FRONT_REACH = 26
+/** So many pixels of a solid element show no colours that go on under others. */
+const RIM = 3
 /** JPEG works in squares of 16 pixels. */
 const FRINGE = 16
 
@@ -126,6 +128,8 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
      */
     function takeFront(self: number, own: Float32Array, paints: Float32Array): Float32Array {
       const taken = new Float32Array(w * h)
+      // At its rim something of what lies behind it may be left.
+      const inner = isSolid ? innerOf(own) : own
       let lain: Uint8Array | null = null
       for (let k = self + 1; k < shapes.length; k++) {
         if (!meet(shapes[k]!.rect, area)) continue
@@ -156,11 +160,18 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
             !full[at] && local[at]! > 0.95 && wide[at]! < reach + 4 && before[at]! <= 0.1
           const flat = flatColor(around, isRim)
           if (flat) {
-            const source = where(local, (value, at) => value > 0.95 && before[at]! < 0.1)
+            const sure = cropped(inner, area, window)
+            const isSeen = where(sure, (value, at) => value > 0.95 && before[at]! < 0.1)
+            const clear = where(isSeen, (on, at) => on > 0 && wide[at]! > FRINGE)
+            // A shadow is taken off later, from what is painted here too: that must be as dark.
+            const hasShade = Boolean(other.worn?.shade)
+            const source = clear.includes(1) && !hasShade ? clear : isSeen
             // What JPEG left around it is hardly seen, until the thing itself is gone.
             const gone = where(
               full,
-              (on, at) => on > 0 || (source[at]! > 0 && wide[at]! <= FRINGE && isLike(around, at, flat)),
+              (on, at) =>
+                on > 0 ||
+                (isSeen[at]! > 0 && wide[at]! <= (isLike(around, at, flat) ? FRINGE : hasShade ? 0 : 4)),
             )
             pour(around, gone, source, window.w, window.h)
             eachCommon(area, window, (at, inWindow) => {
@@ -186,6 +197,15 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
       }
       if (lain) paintOver(lain, own, taken, paints)
       return taken
+    }
+
+    function innerOf(own: Float32Array): Float32Array {
+      const deep = distance(
+        where(own, value => value < 0.5),
+        w,
+        h,
+      )
+      return own.map((value, at) => (deep[at]! > RIM ? value : 0))
     }
 
     function paintOver(lain: Uint8Array, own: Float32Array, taken: Float32Array, paints: Float32Array) {

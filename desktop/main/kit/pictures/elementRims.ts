@@ -24,9 +24,23 @@ type Sides = {
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 300
 
+/** What a thing encloses is a part of it, but not a notch that only closes where another thing lies over it. */
+const holesIn = (on: Uint8Array, hidden: Uint8Array, { w, h }: Area): Uint8Array =>
+  enclosed(
+    where(on, (value, at) => value > 0 && !hidden[at]),
+    w,
+    h,
+  )
+
 /** Lines and edges of the picture behind a thing often begin at its rim, and are no part of it. */
-function withoutHairs(rough: Uint8Array, shape: Uint8Array, size: number, { w, h }: Area): Uint8Array {
-  const holes = enclosed(rough, w, h)
+function withoutHairs(
+  rough: Uint8Array,
+  { shape, hidden }: { shape: Uint8Array; hidden: Uint8Array },
+  size: number,
+  area: Area,
+): Uint8Array {
+  const { w, h } = area
+  const holes = holesIn(rough, hidden, area)
   const full = where(rough, (on, at) => on > 0 || holes[at]! > 0)
   const thin = clamp(0.01 * size, 2, 6)
   const core = above(distance(notAbove(full, 0), w, h), thin)
@@ -52,13 +66,13 @@ export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) 
 
     const rough = above(roughEdge(index, shape, size), 0.5)
     for (let at = 0; at < rough.length; at++) if (hidden[at]) rough[at] = shape[at]!
-    const alpha = edge(picture, area, withoutHairs(rough, shape, size, area), rim, { others })
-    const holes = enclosed(above(alpha, 0.5), area.w, area.h)
+    const alpha = edge(picture, area, withoutHairs(rough, { shape, hidden }, size, area), rim, { others })
+    const holes = holesIn(above(alpha, 0.5), hidden, area)
     for (let at = 0; at < alpha.length; at++) if (holes[at]) alpha[at] = 1
     if (hidden.includes(1)) {
       const whole = filled([outline], area)
       const near = distance(hidden, area.w, area.h)
-      for (let at = 0; at < alpha.length; at++) if (near[at]! <= rim) alpha[at] = whole[at]!
+      for (let at = 0; at < alpha.length; at++) if (near[at]! <= 2) alpha[at] = whole[at]!
     }
     return largestOf(alpha, area)
   }
