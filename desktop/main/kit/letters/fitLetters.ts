@@ -4,6 +4,7 @@ import { type FaceAsk, type FaceFit, fitFaces } from './fitFaces'
 import { layLetters } from './layLetters'
 import { cutsOf } from './letterCuts'
 import { type LetterLine, type LetterTarget, linesOf, TALL, WIDE } from './letterLines'
+import { unbent } from './unbent'
 
 const PAGE_MS = 120_000
 /** New fonts are tried for so long: what is found then is still compared closely. */
@@ -16,14 +17,29 @@ export type LetterFits = {
   lines: Pick<LetterLine, 'text' | 'x' | 'y'>[]
 }
 
+type Target = { id: string; lines: LetterLine[] }
+
 /** The fonts that draw each element's words best. Elements whose lines cannot be told apart are left out. */
 export async function fitLetters(elements: LetterTarget[], fonts: FontToTry[]): Promise<LetterFits[]> {
   const targets = elements.flatMap(element => {
     const lines = linesOf(element)
-    return lines ? [{ id: element.id, lines }] : []
+    const straight = lines && unbent(element)
+    return lines ? [{ id: element.id, lines, straight: straight && linesOf(straight) }] : []
   })
   if (targets.length === 0 || fonts.length === 0) return []
-  const found = await runPage(targets, fonts)
+  const found = await runPage(
+    targets.map(({ id, lines, straight }) => ({ id, lines: straight ?? lines })),
+    fonts,
+  )
+  for (const face of found ?? []) {
+    const target = targets.find(({ id }) => id === face.id)!
+    if (target.straight)
+      face.fits = await laidOnArc(
+        target,
+        face.fits.map(({ font }) => font),
+        fonts,
+      )
+  }
   return (found ?? []).map(({ id, fits }) => {
     const { lines } = targets.find(target => target.id === id)!
     return {
@@ -40,8 +56,19 @@ export async function fitLetters(elements: LetterTarget[], fonts: FontToTry[]): 
   })
 }
 
+/** Lays the fonts that draw the straightened words onto the arc on which these stand, the likeliest first. */
+async function laidOnArc(target: Target, likely: number[], fonts: FontToTry[]): Promise<FaceFit[]> {
+  if (likely.length === 0) return []
+  const found = await runPage(
+    [target],
+    likely.map(font => fonts[font]!),
+  )
+  const fits = found?.[0]?.fits ?? []
+  return fits.sort((a, b) => a.font - b.font).map(fit => ({ ...fit, font: likely[fit.font]! }))
+}
+
 /** Null when the page gives no answer: the words then stay a picture. */
-async function runPage(targets: { id: string; lines: LetterLine[] }[], fonts: FontToTry[]) {
+async function runPage(targets: Target[], fonts: FontToTry[]) {
   const ask: FaceAsk = {
     elements: targets.map(({ id, lines }) => ({
       id,

@@ -12,6 +12,7 @@ import { at, mapOf } from '../pictures/squareMap'
 import { cutsOf } from './letterCuts'
 import { FINE, linesOf, TALL } from './letterLines'
 import { lettersOf } from './lettersOf'
+import { unbent } from './unbent'
 
 let home: string
 let samples: Awaited<ReturnType<typeof openSamples>>
@@ -78,6 +79,36 @@ test('lines are told apart where nothing touches', () => {
   ])
   expect(linesOf({ ...target, cut: cutOf([0, 100]) })).toBeNull()
   expect(linesOf({ ...target, quad: quad.map(([x]) => [x, x]), cut: cutOf([0, 40], [60, 100]) })).toBeNull()
+})
+
+test.each([
+  ['an arch', -1],
+  ['a smile', 1],
+])('words on %s stand in a row again, heads up', (_, side) => {
+  const [width, height] = [300, 200]
+  const data = new Uint8Array(width * height * 4)
+  for (let at = 0; at < width * height; at++) {
+    const [x, y] = [(at % width) - 150, side * (Math.floor(at / width) - (side < 0 ? 190 : 10))]
+    const [away, angle] = [Math.hypot(x, y), Math.atan2(x, y)]
+    // Feet all along, and no heads in the middle.
+    const isFoot = side < 0 ? away < 160 : away > 160
+    if (away > 140 && away < 180 && Math.abs(angle) < 0.8 && (isFoot || Math.abs(angle) > 0.05))
+      data[at * 4 + 3] = 255
+  }
+  const quad: Outline = [
+    [0, 0],
+    [width, 0],
+    [width, height],
+    [0, height],
+  ]
+  const { cut } = unbent({ id: 'E1', texts: ['L'], quad, cut: { x: 0, y: 0, width, height, data } })!
+  expect(cut.height).toBeCloseTo(40, -1)
+  expect(cut.width).toBeCloseTo(1.6 * 160, -1.5)
+  const alphaAt = (x: number, y: number) =>
+    cut.data[(Math.round(y * cut.height) * cut.width + Math.round(x * cut.width)) * 4 + 3]
+  expect([alphaAt(0.1, 0.2), alphaAt(0.5, 0.2), alphaAt(0.5, 0.8), alphaAt(0.9, 0.8)]).toEqual([
+    255, 0, 255, 255,
+  ])
 })
 
 test('a cut goes around the foot of a letter', () => {
