@@ -247,6 +247,15 @@ test.each([
   expect((await pixelsAt(file, 0.95)).green().right).toBe(0)
 })
 
+test('a video whose last frames stand longer than before becomes no longer', async () => {
+  const slower = ['-vf', 'select=lt(t\\,0.5)+not(mod(n\\,8))', '-fps_mode', 'vfr']
+  const video = await make('slower.mp4', ...picture('160x90', 1, 30), ...tone, ...slower)
+  expect(await probe(await exporting(video).path([]))).toMatchObject({
+    duration: expect.closeTo(1, 1),
+    picture: { duration: expect.closeTo(1, 1) },
+  })
+})
+
 test('a Final Cut package holds a project and a transparent overlay', async () => {
   const video = await make('Salt & "Pepper".mp4', ...picture('192x108', 1, 30), ...tone)
   const { path, exports } = exporting(video)

@@ -221,7 +221,9 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
   // At a steady rate, and to the end of the sound: captions move where the picture stands still, too.
   const standsSeconds = Math.max(0, facts.duration - facts.picture.duration)
   const standing = `tpad=stop_mode=clone:stop_duration=${secondsText(standsSeconds)}`
-  const steady = [...shown, `fps=${rate}`, standing, ...plainPicture(matrix)]
+  // The length of an unsteady picture is a guess of its file: it may stand longer than that says already.
+  const ending = standsSeconds > 0 ? [standing, `trim=end=${secondsText(facts.duration)}`] : []
+  const steady = [...shown, `fps=${rate}`, ...ending, ...plainPicture(matrix)]
   const picture = `[0:${facts.picture.stream}]${steady.join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
