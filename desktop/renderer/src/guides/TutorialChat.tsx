@@ -66,12 +66,12 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
                 data-ui-id={`howto-ask-${kind}`}
                 disabled={talking || isAsked(kind)}
                 onClick={() => void talk(kind).catch(() => toast.error(t.chatFailed))}
-                className="h-auto min-h-8 max-w-full whitespace-normal rounded-2xl py-1.5 text-left font-normal"
+                className="h-auto min-h-8 max-w-full whitespace-normal rounded-2xl py-1 text-left font-normal"
               >
                 {t.howto.asks[kind]}
               </Button>
             ))}
-            <EraseOption />
+            <EraseOption className="h-8" />
             <Button
               variant="ghost"
               data-ui-id="howto-own"

@@ -51,7 +51,7 @@ export function AccountMenu({ compact }: { compact: boolean }) {
         title={member.name}
         className={cn(
           'flex min-w-0 items-center gap-2 rounded-md outline-none transition-colors duration-(--t-press)',
-          'hover:bg-foreground/6 focus-visible:ring-2 focus-visible:ring-ring/60 data-[state=open]:bg-foreground/6',
+          'hover:bg-foreground/6 focus-visible:ring-[3px] focus-visible:ring-ring/50 data-[state=open]:bg-foreground/6',
           compact ? 'p-1' : 'h-8 flex-1 px-1.5',
         )}
       >
