@@ -67,6 +67,11 @@ test('missing packs are downloaded once, and read again whenever they change', a
   })
   expect(galleryDownload).toHaveBeenCalledTimes(2)
   expect(galleryRead).toHaveBeenCalledTimes(3)
+
+  // Whoever comes back finds them at once.
+  await show(<Packs />)
+  expect(document.body.textContent).toContain('a2:s b1:s')
+  expect(galleryRead).toHaveBeenCalledTimes(3)
 })
 
 test('effects of this computer join the style library when a result links to them', async () => {
