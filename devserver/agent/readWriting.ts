@@ -37,10 +37,12 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   const [picture] = await film.close([seconds], band, Math.min(1, readPx / band.w))
   const place = ([x, y]: Point): Point => [band.x + x * band.w, band.y + y * band.h]
   const read = picture ? await readLines(picture) : []
+  const boxIn = ({ corners }: Row) => boxOf(corners.map(([x, y]): Point => [x / film.width, y / film.height]))
   const found = rowsOf(
     read.map(({ text, corners }) => ({ text, corners: corners.map(place) as unknown as Quad })),
+    (...rows) => known.some(({ box }) => rows.every(row => overlap(boxIn(row), box) > 0.5)),
   ).flatMap(row => {
-    const own = boxOf(row.corners.map(([x, y]): Point => [x / film.width, y / film.height]))
+    const own = boxIn(row)
     const line = known.find(({ box }) => overlap(own, box) > 0.5 && own.height > box.height * 0.55)
     return line ? [{ ...row, ink: rgbOf(line.color) }] : []
   })
@@ -79,14 +81,15 @@ const lettersIn = (lines: readonly { text: string }[]) =>
 
 type Row = { text: string; corners: Quad }
 
-/** Words that stand far apart are found one by one, though they are one line. */
-function rowsOf(found: Row[]): Row[] {
+/** Words that stand far apart are found one by one, though they are one line. The finder may have seen it whole. */
+function rowsOf(found: Row[], isInOneLine: (one: Row, other: Row) => boolean): Row[] {
   const rows: Row[] = []
   for (const one of found.toSorted((a, b) => a.corners[0][0] - b.corners[0][0])) {
     const height = one.corners[3][1] - one.corners[0][1]
-    const row = rows.find(({ corners }) => {
-      const gap = one.corners[0][0] - corners[1][0]
-      return Math.abs(one.corners[0][1] - corners[1][1]) < height * 0.3 && gap < height * 1.1
+    const row = rows.find(other => {
+      const gap = one.corners[0][0] - other.corners[1][0]
+      const isLevel = Math.abs(one.corners[0][1] - other.corners[1][1]) < height * 0.3
+      return isLevel && (gap < height * 1.1 || isInOneLine(one, other))
     })
     if (!row) rows.push({ ...one })
     else {

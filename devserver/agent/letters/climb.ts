@@ -57,7 +57,19 @@ export function startsFor(text: string, face: Face, patch: Patch, line: LetterLi
   const inkWidth = box.actualBoundingBoxRight + box.actualBoundingBoxLeft
   const middle = { y: height / 2, spacing: 0, gap: 0 }
   const bySize = (wanted: number, x: number): Place => ({ ...middle, x, size: (wanted / inkWidth) * EM })
+  // Letters that stand far apart are as high as others: their size is told by that.
+  const rows = new Float32Array(height)
+  for (let at = 0; at < likeness.length; at++) rows[Math.floor(at / width)]! += likeness[at]! > 0.6 ? 1 : 0
+  const most = Math.max(...rows)
+  const [top, bottom] = [
+    rows.findIndex(row => row > most * 0.15),
+    rows.findLastIndex(row => row > most * 0.15),
+  ]
+  const high = ((bottom + 1 - top) / (box.actualBoundingBoxAscent + box.actualBoundingBoxDescent)) * EM
+  const apart = ((right + 1 - left) / high - inkWidth / EM) / Math.max(1, text.length - 1)
+  const spaced = { ...middle, x: (left + right + 1) / 2 + (apart * high) / 2, size: high, spacing: apart }
   return [
+    ...(apart > 0.12 ? [spaced] : []),
     bySize(right + 1 - left, (left + right + 1) / 2),
     ...[0.84, 0.92, 1].map(part => bySize(line.length * perPx * part, width / 2)),
   ]

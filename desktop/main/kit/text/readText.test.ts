@@ -33,6 +33,14 @@ test('over a film, where every frame changes, a text is measured where it rests'
   // Recognised in the middle of a movement, a box is off by a little.
   const read = baselines.map((baseline, frame) => [line(baseline, frame === 0 ? 74 : 60)])
   const reading = { frames, before: null, info: size as KitVideoInfo, region: null }
-  const found = await readText(reading, async () => read)
-  expect(found!.lines).toMatchObject([{ text: 'Street', y: expect.closeTo(117, -1) }])
+  const title = [{ text: 'Street', y: expect.closeTo(117, -1) }]
+  expect((await readText(reading, async () => read))!.lines).toMatchObject(title)
+
+  // Somebody walks at the right edge, which is where most of the film moves.
+  const [walker, empty] = [
+    { x: 560, y: 40, w: 60, h: 280 },
+    { ...frames[0]!, frame: 5 },
+  ]
+  const beside = { ...reading, frames: [...frames, empty], before: 5, region: walker }
+  expect((await readText(beside, async () => [...read, []]))!.lines).toMatchObject(title)
 })

@@ -80,7 +80,10 @@ export async function readText(
 ): Promise<TextReading | null> {
   const read = await reader(reading.frames.map(({ file }) => file))
   if (!read) return null
-  const lines = seenLines(reading, read)
+  const moving = seenLines(reading, read)
+  // In a film somebody may move more than the title does: then it is told by not having been there before.
+  const lines =
+    moving.length > 0 || reading.before === null ? moving : seenLines({ ...reading, region: null }, read)
   if (lines.length === 0) return { lines: [], fonts: [] }
 
   const fonts = await candidates()
