@@ -44,7 +44,10 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   ).flatMap(row => {
     const own = boxIn(row)
     const line = known.find(({ box }) => overlap(own, box) > 0.5 && own.height > box.height * 0.55)
-    return line ? [{ ...row, ink: rgbOf(line.color) }] : []
+    if (!line) return []
+    // Letters that stand far apart are easily taken for words, but the finder saw them from further away.
+    const text = loneLetters(row.text) > loneLetters(line.text) ? line.text : row.text
+    return [{ ...row, text, ink: rgbOf(line.color) }]
   })
   const isWhole = found.length >= known.length && lettersIn(found) >= lettersIn(known) * 0.8
   const lines = isWhole
@@ -75,6 +78,8 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   const area = film.inside({ ...around, x: left - beside, w: around.w + 2 * beside }, height * 2)
   return { seconds, area, lines: lines.sort((a, b) => a.y - b.y), isWhole }
 }
+
+const loneLetters = (text: string) => text.split(/\s+/).filter(word => /^[a-z]$/i.test(word)).length
 
 const lettersIn = (lines: readonly { text: string }[]) =>
   lines.reduce((count, { text }) => count + text.replace(/\s/g, '').length, 0)
