@@ -43,8 +43,13 @@ export async function drawSampleVideo(file: string) {
   const dir = mkdtempSync(join(tmpdir(), 'sample-video-'))
   try {
     const { spoken, sound } = speak(dir, SENTENCES)
-    const layersAt = (seconds: number) =>
-      [title(seconds), sticker(seconds), ...spoken.map(sentence => caption(sentence, seconds))].join('')
+    const captions = await Promise.all(
+      spoken.map(async ({ text, from, to }) => ({ from, to, drawn: await captionOf(text) })),
+    )
+    const layersAt = (seconds: number) => {
+      const shown = captions.filter(({ from, to }) => seconds >= from && seconds < to)
+      return [title(seconds), sticker(seconds), ...shown.map(({ drawn }) => drawn)].join('')
+    }
     await drawVideo(file, spoken.at(-1)!.to + 0.9, sound, layersAt)
   } finally {
     rmSync(dir, { recursive: true, force: true })
@@ -193,11 +198,12 @@ function sticker(seconds: number): string {
   return placed(540, 330, springAt(since), 40 * (1 - springAt(since)) - 8, fadeOut(seconds, to), star)
 }
 
-function caption({ text, from, to }: Spoken, seconds: number): string {
-  if (seconds < from || seconds >= to) return ''
-  const width = text.length * 14.6 + 44
-  return `<rect x="${(WIDTH - width) / 2}" y="1024" width="${width}" height="60" rx="12" fill="#15100c" fill-opacity="0.78"/>
-    <text ${FONT} x="${WIDTH / 2}" y="1065" font-size="29" fill="#fff">${text}</text>`
+async function captionOf(text: string): Promise<string> {
+  const letters = `<text ${FONT} x="${WIDTH / 2}" y="1065" font-size="29" fill="#fff">${text}</text>`
+  const alone = sharp(Buffer.from(svg(WIDTH, letters)))
+  const { info } = await alone.trim().toBuffer({ resolveWithObject: true })
+  const width = info.width + 44
+  return `<rect x="${(WIDTH - width) / 2}" y="1024" width="${width}" height="60" rx="12" fill="#15100c" fill-opacity="0.78"/>${letters}`
 }
 
 /** A kitchen in the morning. */
