@@ -60,8 +60,8 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
       sendScan(0)
       const taken = await onVideo(video, file => extractScan(file, folder, from, to, every, signal, sendScan))
       const stills = taken.slice(0, MAX_IMAGES) // one more can show the very end
-      const part = `${from.toFixed(1)}-${to.toFixed(1)} s`
-      log(`${factsText(facts)}; ${part}, ${stills.length} stills, one every ${every} s`)
+      const seconds = `${from.toFixed(1)}-${to.toFixed(1)} s`
+      log(`${factsText(facts)}; ${seconds}, ${stills.length} stills, one every ${every} s`)
       if (stills.length === 0) return { status: 422, json: { code: 'no-frames' } }
 
       send('upload', 0)
@@ -84,7 +84,9 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
       )
       if (answer.status !== 200 || !Array.isArray(answer.json.segments)) return answer
       const segments = answer.json.segments as FoundSegment[]
-      const found: FoundSegments = { from, to, every, count: stills.length, segments, at: Date.now() }
+      // Of a very short video the scan plans for more than there is.
+      const part = { from, to: Math.min(to, facts.duration) }
+      const found: FoundSegments = { ...part, every, count: stills.length, segments, at: Date.now() }
       writeAtomic(segmentsFile(id), JSON.stringify(found))
       shows(stills)
       log(segments.map(({ id: name, kind, title }) => `${name} ${kind} ${title}`).join('\n'))

@@ -222,5 +222,10 @@ function missingFile(message: string): string | null {
   const address = /^(\S+) missing$/.exec(message)?.[1]
   if (!address || !URL.canParse(address)) return null
   const { pathname } = new URL(address)
-  return decodeURI(pathname.slice(pathname.indexOf('/public/') + 1))
+  const place = pathname.slice(pathname.indexOf('/public/') + 1)
+  try {
+    return decodeURIComponent(place)
+  } catch {
+    return place // the effect's own code wrote a bare "%" into it
+  }
 }
