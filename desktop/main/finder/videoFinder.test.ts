@@ -163,6 +163,9 @@ test('a video goes from stills to segments, and what was chosen becomes a result
   finder.clearSegments('p1')
   expect(finder.savedSegments('p1')).toBeNull()
   expect(existsSync(join(userDataDir, 'work/p1/scan'))).toBe(false)
+
+  // A scan takes half a second at least, which is more than there is.
+  expect((await find(3.8, 4)).json).toMatchObject({ from: 3.8, to: 4 })
 })
 
 test('the words of a part are moved to their time in the video', async () => {
