@@ -11,6 +11,8 @@ export type PlacedCut = { cut: CutImage; solid: boolean }
 const SAME = 12
 const DIFFERENT = 30
 const CLEARLY_OFF = 45
+/** So many pixels are up to two steps away from one, with itself. */
+const AROUND = 25
 
 type Colors = Uint8Array | Float32Array
 /** A cut-out of one flat colour. `shown` is its alpha before any change. */
@@ -94,10 +96,12 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
       if (isOutside && !isRim && !standsOut(pixel)) return
 
       let least = Math.max(old, needOf(pixel, under, pixel * 3))
-      const paint = isOutside && behind.find(other => other && liesAt(other, pixel))
+      const paint = isOutside && behind.find(other => other && shownAround(other, pixel) >= 8)
       if (paint) {
         least = takenBy(paint, paint.rgb, 0, 255, pixel, least)
-        least = takenBy(paint, background.data, pixel * 4, 0, pixel, least)
+        // Amid letters it would leave a hole.
+        const isAtEdge = shownAround(paint, pixel) < AROUND
+        if (isAtEdge) least = takenBy(paint, background.data, pixel * 4, 0, pixel, least)
       }
       const alpha = Math.ceil(Math.min(1, least) * 255)
       data[at * 4 + 3] = alpha
@@ -190,9 +194,10 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
     return x < 0 || y < 0 || x >= cut.width || y >= cut.height ? -1 : y * cut.width + x
   }
 
-  function liesAt({ cut, shown }: Paint, pixel: number): boolean {
+  /** Of the pixel and those up to two steps away. */
+  function shownAround({ cut, shown }: Paint, pixel: number): number {
     const at = placeIn(cut, pixel)
-    if (at < 0) return false
+    if (at < 0) return 0
     const x = at % cut.width
     const y = (at - x) / cut.width
     let count = 0
@@ -200,7 +205,7 @@ export function closeRims(picture: RgbaImage, background: RgbaImage, cuts: reado
       for (let column = Math.max(0, x - 2); column <= Math.min(cut.width - 1, x + 2); column++)
         if (shown[row * cut.width + column]! > 200) count++
     }
-    return count >= 8
+    return count
   }
 }
 

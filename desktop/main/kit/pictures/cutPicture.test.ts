@@ -184,13 +184,14 @@ test('a covered word is shown to the server, and comes back whole', async () => 
   expect(hidden).toMatchObject({ id: 'E1', text: '—', width: 1400 })
   expect(await sharp(hidden!.files[1]).metadata()).toMatchObject({ width: 1400, height: hidden!.height })
 
-  const whole = 'M833 4167L9167 4167L9167 5556L833 5556Z'
-  await cutPicture({ dir, elements, pieces: { E1: [whole] } })
+  // The server's pieces seldom meet exactly.
+  const halves = ['M833 4167L9167 4167L9167 4778L833 4778Z', 'M833 4917L9167 4917L9167 5556L833 5556Z']
+  await cutPicture({ dir, elements, pieces: { E1: halves } })
   const cut = await readRgba(join(dir, 'cut-E1.png'))
   const { x, y } = cutsIn(dir).cuts.E1!
   const alphaAt = (px: number) => cut.data[((175 - y) * cut.width + px - x) * 4 + 3]!
   // Under the rim of what lies in front it goes on; deeper nobody ever looks.
-  expect([100, 182, 298, 400].map(alphaAt)).toEqual([255, 255, 255, 255])
+  expect([100, 182, 240, 298, 400].map(alphaAt)).toEqual([255, 255, 255, 255, 255])
 })
 
 test('pictures stand upright, keep what is clear, and nothing remains of one that is covered whole', async () => {

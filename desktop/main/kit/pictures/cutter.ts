@@ -18,7 +18,7 @@ import {
   where,
 } from './areas'
 import { paintByDepth } from './byDepth'
-import { dropSpecks, pieces } from './components'
+import { dropSpecks, enclosed, pieces } from './components'
 import { type CutterInput, createCovers } from './covers'
 import { distance } from './distances'
 import type { Outline, Wear } from './elementFolder'
@@ -40,6 +40,9 @@ const FRINGE = 16
 
 /** Of a solid element: where more lies under another one, nobody can tell how it goes on. */
 const MOST_HIDDEN = 0.4
+
+/** As a part of the widest stroke's half. */
+const SLIT = 0.15
 
 /** Words that wear something come with that, and with what their letters cover without it. */
 export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: Shade } }
@@ -252,9 +255,30 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     const out = distance(above(alpha, 0.5), w, h)
     const closed = distance(above(out, 2), w, h)
     for (let at = 0; at < alpha.length; at++) if (near[at]! <= 7 && closed[at]! > 2.5) alpha[at] = 1
+    const stroke = into.reduce((most, depth) => Math.max(most, depth), 0)
+    closeSlits(alpha, [w, h], { mostDepth: SLIT * stroke, isSeam: at => near[at]! <= 7 })
   }
 
   return { coverOf, cut, hidden }
+}
+
+/** What is seen and what was put in seldom meet exactly. A hole of the thing itself is as wide as its strokes. */
+function closeSlits(
+  alpha: Float32Array,
+  [w, h]: [w: number, h: number],
+  { mostDepth, isSeam }: { mostDepth: number; isSeam: (at: number) => boolean },
+) {
+  const { label, sizes } = pieces(enclosed(above(alpha, 0.5), w, h), w, h)
+  const depth = distance(above(alpha, 0.5), w, h)
+  const isSlit = new Uint8Array(sizes.length)
+  for (let at = 0; at < alpha.length; at++) if (label[at] && isSeam(at)) isSlit[label[at]!] = 1
+  for (let at = 0; at < alpha.length; at++) if (depth[at]! > mostDepth) isSlit[label[at]!] = 0
+  const slits = distance(
+    Uint8Array.from(label, piece => isSlit[piece]!),
+    w,
+    h,
+  )
+  for (let at = 0; at < alpha.length; at++) if (slits[at]! <= 2) alpha[at] = 1
 }
 
 const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
