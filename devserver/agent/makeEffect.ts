@@ -11,6 +11,7 @@ import { keywordAnswer, type Made, summaryOf } from './describeMade'
 import { type EffectFiles, isStill, letterFiles, stickerFiles } from './effectFiles'
 import { createFilm, type FilmFacts } from './film'
 import { findFolder, jsonIn } from './findFolder'
+import { hasChinese } from './fonts'
 import { matchVideo } from './matchVideo'
 import { RunFailure, type Script } from './runs'
 import { type StudiedFont, seeLetters, settledIn } from './seeLetters'
@@ -62,8 +63,11 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
     }
     /** The measuring kit knows all fonts of this computer, where the computer can read. */
     async function studiedFonts(): Promise<StudiedFont[]> {
-      const atRest = settledIn(seen!.appearances[0]!)
-      const spans = [{ from: Math.max(0, atRest - 0.1), to: atRest + 0.1 }]
+      const first = seen!.appearances[0]!
+      // What it finds comes into the effect, and Chinese fonts are far too large for that.
+      if (first.lines.some(({ text }) => hasChinese(text))) return []
+      // What is there already before the first of these moments counts as part of the video.
+      const spans = [first.from, settledIn(first)].map(at => ({ from: Math.max(0, at - 0.1), to: at + 0.1 }))
       const ask = { effect: effect.folder, project: folder, title, spans, names }
       const { ok, json } = await hand.tryTool('study', ask)
       if (!ok || !isRecord(json.files)) return [] // a make goes on without it
