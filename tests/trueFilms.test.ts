@@ -116,7 +116,7 @@ const trials = {
       Letters
     </div>
   ),
-  missing: () => <div style={box(20, 20, 280, 200, { backgroundImage: 'url("' + staticFile('gone.jpg') + '")' })} />,
+  missing: () => <div style={box(20, 20, 280, 200, { backgroundImage: 'url("' + staticFile('50%.jpg') + '")' })} />,
   cancelled() {
     useLayoutEffect(() => cancelRender(new Error('no letters came')), [])
     return null
@@ -179,7 +179,7 @@ test('every frame of a film is the page as it settles, or the film fails and say
       for (const cue of cues) {
         const film = await filmOf(cue)
         if (!SHOWN.includes(cue.id)) {
-          const reason = cue.id === 'missing' ? /^public\/gone\.jpg missing$/ : /^no letters came$/
+          const reason = cue.id === 'missing' ? /^public\/50%\.jpg missing$/ : /^no letters came$/
           expect([film.state, film.error], cue.id).toEqual(['failed', expect.stringMatching(reason)])
           continue
         }

@@ -7,6 +7,7 @@ import { prepareLetters } from './letters'
 import { missingFonts } from './missingFonts'
 import { type Markup, markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
 import { playerBox } from './playerPage'
+import { readable } from './readable'
 import { featuresOf, isRecordable, type Recording, record, release, sendInk } from './recorder'
 import { nextFrame, settled, watchPage } from './settledPage'
 
@@ -198,7 +199,7 @@ function complain() {
 function placeOf(address: string): string {
   const { protocol, pathname } = new URL(address)
   if (protocol === 'data:') return 'a picture in the code'
-  return decodeURI(pathname.slice(pathname.indexOf('/public/') + 1))
+  return readable(pathname.slice(pathname.indexOf('/public/') + 1))
 }
 
 if (new URLSearchParams(location.search).has('export')) {

@@ -1,6 +1,7 @@
 // A font that does not come fails nothing: the browser draws with another. Whoever looks at the page has to be told.
 
 import { fontRules } from './pageFiles'
+import { readable } from './readable'
 
 /** Of the template's fonts, which the page loads by itself. */
 const toldByPage = new Set<string>()
@@ -27,14 +28,7 @@ function fileOf({ family, weight, style }: FontFace): string {
 }
 
 const plain = (name: string) => name.replaceAll(/["']/g, '')
-function nameIn({ pathname }: URL): string {
-  const name = pathname.split('/').at(-1)!
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name // "100%.ttf", which nobody encoded
-  }
-}
+const nameIn = ({ pathname }: URL) => readable(pathname.split('/').at(-1)!)
 
 if (new URLSearchParams(location.search).has('export')) {
   addEventListener('message', ({ data }) => {
