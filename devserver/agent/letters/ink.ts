@@ -28,7 +28,7 @@ export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[
     return { ink, score: best(fits).score }
   })
   // The finder looked at more than one moment.
-  tried[0]!.score += 0.3
+  tried[0]!.score += 0.16
   return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
 }
 

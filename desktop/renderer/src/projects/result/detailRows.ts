@@ -76,7 +76,8 @@ export function effectRows(template: string, cls: string, content: string): Deta
   const canvas = { ...parsed.canvas, ...parsed.effects.find(type => type.class === cls)?.canvas }
   const canvasText =
     isNumber(canvas.width) && isNumber(canvas.height)
-      ? sizeText(canvas.width, canvas.height) + (isNumber(canvas.fps) ? ` · ${canvas.fps} fps` : '')
+      ? sizeText(canvas.width, canvas.height) +
+        (isNumber(canvas.fps) ? ` · ${Math.round(canvas.fps * 100) / 100} fps` : '')
       : null
   return [...tokenRows, ...pictureRows, ...(canvasText ? [row('canvas', canvasText, { name: null })] : [])]
 }
