@@ -2,19 +2,10 @@
 // row takes the final amount, so that a member reads one line for one piece of work.
 
 import { join } from 'node:path'
+import type { LedgerRow } from '../shared/server/credits'
 import { openRecords, type Rising } from './files'
 import { Refusal } from './refusal'
 import type { Routes } from './routes'
-
-export type LedgerRow = {
-  id: string
-  at: number
-  kind: 'grant' | 'adjust' | 'hold' | 'refund' | 'charge'
-  state?: 'running' | 'failed' | 'stopped' | 'done'
-  label: string
-  reason: string
-  amount: number
-}
 
 type Ledger = { id: string; rows: LedgerRow[] }
 

@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
+import type { TaskRun } from '../shared/server/work'
 import type { Language } from '../shared/vocabulary'
 import type { Credits } from './credits'
 import { openRecords, type Rising } from './files'
@@ -10,21 +11,10 @@ import { Refusal } from './refusal'
 import type { Call, Routes } from './routes'
 import type { Settings } from './settings'
 
-export type RunKind = 'segments' | 'get' | 'add' | 'make'
+export type RunKind = TaskRun['kind']
 
-type Run = {
-  id: string
+type Run = TaskRun & {
   member: string
-  kind: RunKind
-  state: 'running' | 'done' | 'stopped' | 'failed'
-  title: string
-  projectId: string | null
-  projectName: string
-  credits: number
-  createdAt: number
-  endedAt: number | null
-  taskId: string | null
-  part: number | null
   /** The row of the ledger that holds the credits. */
   row: string
 }

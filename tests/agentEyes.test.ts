@@ -11,9 +11,9 @@ import { openVideo, type Video } from '../desktop/main/agent/videoFrames'
 import { createStage } from '../desktop/main/effects/drawing/stage'
 import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
 import { videoMeta } from '../desktop/main/media/probe'
-import { ownFonts } from '../devserver/agent/fonts'
-import { letterCode } from '../devserver/agent/letterCode'
-import type { Fitted, LetterAsk } from '../devserver/agent/letters/letterAsk'
+import type { Fitted, LetterAsk } from '../devserver/agent/seeing/letters/letterAsk'
+import { letterCode } from '../devserver/agent/seeing/letters/letterCode'
+import { ownFonts } from '../devserver/agent/writing/fonts'
 import { createEffectBuild } from '../shared/node/effectBuild'
 import { repoDir } from '../tools/build'
 import { startOffscreenPages } from '../tools/offscreenPages'
@@ -84,8 +84,12 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   const openStage = createStage(pages)
   const render = (input: object, beside: Video | null) =>
     renderEffect({
-      ...{ openStage, address: 'ry://gallery/x/live/index.html?export', effectDir, workDir: dir },
-      ...{ input: { ...input }, video: beside },
+      openStage,
+      address: 'ry://gallery/x/live/index.html?export',
+      effectDir,
+      workDir: dir,
+      input: { ...input },
+      video: beside,
     })
   const answer = await render({ times: [0.35, 1.5] }, video)
   expect(answer.json.times).toEqual([

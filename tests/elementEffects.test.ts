@@ -61,7 +61,11 @@ async function openElement({
     wear,
   }
   const element: PictureElement = {
-    ...{ id: 'E1', kind: 'flower', title: 'Sale', text: found.join('\n'), outline: [] },
+    id: 'E1',
+    kind: 'flower',
+    title: 'Sale',
+    text: found.join('\n'),
+    outline: [],
     box: { x: 0, y: 0, width: 1, height: 1 },
   }
   const parts = { element, cut: { x: 100, y: 100, width: 300, height: 100, canvas: CANVAS }, letters }

@@ -110,7 +110,10 @@ test('nothing leaves the pages that draw effects and measure for an agent', asyn
 test('frames that take the keyboard from each other are all caught', async () => {
   const { outputFiles } = await build({
     entryPoints: [join(repoDir, 'desktop/renderer/src/player/keepKeyboard.ts')],
-    ...{ bundle: true, write: false, format: 'iife', globalName: 'player' },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'player',
   })
   const pages = await startEffectPages()
   pages.servePage('/thief', '<input id="field"><script>setInterval(() => field.focus(), 20)</script>')

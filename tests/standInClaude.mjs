@@ -75,7 +75,9 @@ if (optionOf('--output-format') === 'json') {
   const tags = asked.includes('tagsEn') ? ['标题', '弹跳'] : []
   const answer = { tags, tagsEn: ['title', 'bounce'], names: { zh: `${name}特效` }, kind: 'flower' }
   print({
-    ...{ type: 'result', is_error: false, result: `What I see: ${JSON.stringify(answer)}` },
+    type: 'result',
+    is_error: false,
+    result: `What I see: ${JSON.stringify(answer)}`,
     modelUsage: { 'stand-in': { inputTokens: 3, outputTokens: 5 } },
   })
   process.exit()

@@ -35,7 +35,7 @@ type Target = {
 const core: Target = {
   name: 'core',
   output: 'core',
-  sources: ['desktop/main', 'desktop/shell', 'desktop/bridge', 'shared', 'film'],
+  sources: ['desktop/main', 'desktop/shell', 'desktop/bridge', 'shared', 'film', 'in-page'],
   make: outDir =>
     Promise.all([
       bundle({
@@ -45,7 +45,7 @@ const core: Target = {
       }),
       // The page's side of the bridge, which the shell puts into every window.
       bundle({
-        entryPoints: [join(repoDir, 'desktop/bridge/installBridge.ts')],
+        entryPoints: [join(repoDir, 'desktop/shell/page/installBridge.ts')],
         outfile: join(outDir, 'bridge.js'),
         bundle: true,
         format: 'iife',

@@ -78,7 +78,11 @@ try {
       { id: BACKGROUND, title: { en: 'Background', zh: '背景' }, ...full, solid: true, background: true },
       ...elements,
       {
-        ...{ id: whole, title: { en: 'Original', zh: '原图' }, ...full, solid: false, whole: true },
+        id: whole,
+        title: { en: 'Original', zh: '原图' },
+        ...full,
+        solid: false,
+        whole: true,
         of: [BACKGROUND, ...elements.map(({ id }) => id)],
       },
     ],

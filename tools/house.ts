@@ -11,10 +11,13 @@ const AREAS: Record<string, string[]> = {
   // What needs Node stands apart from the rest of `shared`, which the page uses as well.
   'shared/node': ['shared'],
   film: ['shared'],
+  'in-page': ['film', 'shared'],
   kits: ['shared'],
   'desktop/bridge': ['shared'],
-  'desktop/shell': ['desktop/bridge', 'shared', 'shared/node'],
+  'desktop/shell/page': ['desktop/bridge', 'shared'],
+  'desktop/shell': ['desktop/bridge', 'desktop/shell/page', 'shared', 'shared/node'],
   'desktop/main': [
+    'in-page',
     'desktop/bridge',
     'desktop/shell/shell.ts',
     'desktop/shell/fileResponse.ts',
@@ -22,7 +25,7 @@ const AREAS: Record<string, string[]> = {
     'shared/node',
   ],
   'desktop/renderer': ['desktop/bridge', 'kits', 'shared'],
-  devserver: ['film', 'shared', 'shared/node'],
+  devserver: ['film', 'in-page', 'shared', 'shared/node'],
   tools: [
     'kits',
     'desktop/bridge',
@@ -30,14 +33,23 @@ const AREAS: Record<string, string[]> = {
     'desktop/shell',
     'devserver',
     'film',
+    'in-page',
     'shared',
     'shared/node',
   ],
-  tests: ['desktop/main', 'desktop/shell', 'devserver', 'film', 'shared', 'shared/node', 'tools'],
+  tests: ['desktop/main', 'desktop/shell', 'devserver', 'film', 'in-page', 'shared', 'shared/node', 'tools'],
 }
 
 /** What runs in a page has no Node. */
-const WITHOUT_NODE = ['shared', 'film', 'kits', 'desktop/renderer', 'desktop/bridge']
+const WITHOUT_NODE = [
+  'shared',
+  'film',
+  'in-page',
+  'kits',
+  'desktop/renderer',
+  'desktop/bridge',
+  'desktop/shell/page',
+]
 
 /** The floors of the two large areas, lowest first. Folders of one floor do not know each other. */
 const FLOORS: Record<string, string[]> = {

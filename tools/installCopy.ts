@@ -11,7 +11,7 @@ import { CURRENT, VERSIONS } from '../desktop/shell/system/linuxCopies'
 import { buildCore, buildPage, repoDir } from './build'
 
 /** What the core reads beside its own code. */
-const FILES = ['package.json', '.build/core', '.build/page', 'film', 'howto', 'shared']
+const FILES = ['package.json', '.build/core', '.build/page', 'film', 'in-page', 'howto', 'shared']
 const PACKAGES = ['esbuild', 'react', 'react-dom', 'sharp', 'sherpa-onnx-node', 'ws']
 
 const LAUNCHER = `#!/bin/sh

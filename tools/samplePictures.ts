@@ -178,7 +178,7 @@ async function knownElements(
     }
     const outline = pathOf([text === null ? outlineOf(ink) : corners], size)
     const whole = solid ? {} : { whole: pathOf(contours(ink), size) }
-    known.push({ ...{ id, kind, title, text, solid, box, outline }, ...whole })
+    known.push({ id, kind, title, text, solid, box, outline, ...whole })
   }
   const meets = ({ box: a }: KnownElement, { box: b }: KnownElement) =>
     a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height

@@ -9,7 +9,7 @@ import { repoDir, stampOf } from './build'
  */
 export function seedBeside(server: string, dataDir: string): () => void {
   const stampFile = join(dataDir, 'sample-effects.stamp')
-  const stamp = stampOf({ sources: ['devserver/effects', 'film', 'shared'] })
+  const stamp = stampOf({ sources: ['devserver/effects', 'film', 'in-page', 'shared'] })
   if (textOf(stampFile) === stamp) return () => {}
   const program = join(repoDir, 'tools/seedEffects.ts')
   const seeding = spawn(process.execPath, ['--import', 'tsx', program, server], {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { Panel, PanelReply } from '../bridge/wire'
+import type { Panel, PanelReply } from './page/wire'
 import type { Dialogs, OpenDialog, ShellWindow } from './shell'
 import type { System } from './system/system'
 

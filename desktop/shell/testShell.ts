@@ -31,7 +31,7 @@ export function writePage(dir: string, script: string) {
 
 export const buildBridge = (builtDir: string) =>
   build({
-    entryPoints: [join(repoDir, 'desktop/bridge/installBridge.ts')],
+    entryPoints: [join(repoDir, 'desktop/shell/page/installBridge.ts')],
     outfile: join(builtDir, 'bridge.js'),
     bundle: true,
     logLevel: 'error',

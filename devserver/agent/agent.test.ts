@@ -179,8 +179,14 @@ test('a make needs a known style, runs beside the chat, and tells how it failed'
     await client.send('PUT', '/api/projects/p_a/result', { result, choices: null })
     const make = (style: string) =>
       client.post(chat, {
-        ...{ text: 'Yellow title', preset: 'make-effect', style, names: 'en', task: 'LQ-ABC234', part: 1 },
-        ...{ video: { width: 100, height: 100, fps: 25, duration: 4 }, spans: [] },
+        text: 'Yellow title',
+        preset: 'make-effect',
+        style,
+        names: 'en',
+        task: 'LQ-ABC234',
+        part: 1,
+        video: { width: 100, height: 100, fps: 25, duration: 4 },
+        spans: [],
       })
     expect((await make('S9')).json.code).toBe('no-style')
     const { message } = (await make('S1')).json as { message: { id: number; run: string } }

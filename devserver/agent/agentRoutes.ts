@@ -1,8 +1,8 @@
 import type { ServerParts } from '../parts'
 import type { Routes } from '../routes'
-import { createChats } from './chats'
-import { createLocalAi } from './localAi/relay'
 import { createAgentRuns } from './runs'
+import { createChats } from './talking/chats'
+import { createLocalAi } from './talking/localAi/relay'
 
 /** The agent that answers chats and makes effects with its hands on the member's computer. */
 export function agentRoutes(parts: ServerParts): Routes {

@@ -25,7 +25,13 @@ export async function findElements(
   const known = await knownPicture(path)
   if (known) {
     return known.elements.map(({ id, kind, title, text, solid, box, outline }) => ({
-      ...{ id, kind, title: title[names], text, solid, box, outline: pointsOf(outline) },
+      id,
+      kind,
+      title: title[names],
+      text,
+      solid,
+      box,
+      outline: pointsOf(outline),
       ideas: ideasFor(title[names], { hasWords: kind !== 'other', colour: 'blue', names }),
     }))
   }

@@ -219,8 +219,10 @@ function describe(styles: Style[], shapes: Shape[], about: About): FoundSegment[
     const colour = colourName(one.ink)
     const title = unique(titles, `${colourWord(colour, about.names)}${nouns[about.names][one.kind]}`)
     const lines = one.lines.map(line => ({
-      ...{ text: line.text, ...spanOf(line, about) },
-      ...{ box: line.box, color: hexOf(line.ink) },
+      text: line.text,
+      ...spanOf(line, about),
+      box: line.box,
+      color: hexOf(line.ink),
     }))
     return {
       id: `s${index + 1}`,

@@ -71,7 +71,7 @@ export function SidebarGroupTitle(
     openTip?: string
     openUiId?: string
     toggleUiId?: string
-    attributes?: HTMLAttributes<HTMLDivElement>
+    attributes?: HTMLAttributes<HTMLDivElement> & { 'data-flip'?: string }
     className?: string
   },
 ) {

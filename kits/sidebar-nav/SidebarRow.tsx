@@ -65,7 +65,7 @@ export function SidebarRow(props: {
   status?: ReactNode
   actions?: ReactNode
   uiId?: string
-  attributes?: HTMLAttributes<HTMLDivElement>
+  attributes?: HTMLAttributes<HTMLDivElement> & { 'data-flip'?: string }
   className?: string
 }) {
   const { label, icon, active = false, containsActive, strong, depth = 0, tip, onClick, uiId } = props

@@ -42,8 +42,9 @@ const FILE_CLOCK_LAG_MS = 20
 export function createEffectBuild(appDir: string) {
   const fontsDir = unpacked(join(appDir, 'shared', 'fonts'))
   const filmDir = unpacked(join(appDir, 'film'))
+  const inPageDir = unpacked(join(appDir, 'in-page'))
   const options = bundleOptions(filmDir)
-  const readerOf = (folder: string) => createReader(folder, [filmDir, ...options.nodePaths])
+  const readerOf = (folder: string) => createReader(folder, [filmDir, inPageDir, ...options.nodePaths])
 
   /**
    * Brings the fonts that the template asks for and the application has, and answers their paths. A file the effect
@@ -159,7 +160,7 @@ export function createEffectBuild(appDir: string) {
   /** The script that is added to every effect page on its way out, for whoever plays it or draws it to pictures. */
   const servedScript = () => {
     const contents = "import './served/followClock'; import './served/lostFonts'; import './served/drawnPage'"
-    served ??= bundlePage({ dir: filmDir, contents })
+    served ??= bundlePage({ dir: inPageDir, contents })
     return served
   }
 

@@ -124,12 +124,10 @@ async function warmBuild(): Promise<BenchRow> {
         milliseconds(() =>
           build({
             stdin: { contents: bare, resolveDir: packageDir('react') },
-            ...{
-              bundle: true,
-              minify: true,
-              write: false,
-              define: { 'process.env.NODE_ENV': '"production"' },
-            },
+            bundle: true,
+            minify: true,
+            write: false,
+            define: { 'process.env.NODE_ENV': '"production"' },
           }),
         ),
     },

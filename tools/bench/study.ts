@@ -106,7 +106,12 @@ export const rows: BenchRows = [
       ),
     )
     const seen = lines.map((text, index) => ({
-      ...{ text, confidence: 1, x: 0.004, y: (index * 100 + 8) / 1080, w: width / 1920, h: 84 / 1080 },
+      text,
+      confidence: 1,
+      x: 0.004,
+      y: (index * 100 + 8) / 1080,
+      w: width / 1920,
+      h: 84 / 1080,
     }))
     const video = await drawVideo(dir, '1920x1080')
     const reading = { frames: [{ frame: 0, file: '', buf, calm: true }], before: null, region: null }

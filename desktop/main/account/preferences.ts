@@ -4,22 +4,33 @@ import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { NamesLanguage, Prefs } from '../../bridge/account'
 import { readJson } from '../base/jsonFiles'
 
-export type Preferences = {
-  lang: Prefs['lang']
-  theme: Prefs['theme']
+export type Preferences = Prefs & {
   /** Made once for a user-data folder: the server knows this computer by it. */
   deviceId: string
   /** Null: the default projects root. */
   projectsRoot: string | null
-  askBeforeCommands: boolean
   /** Null: never set. */
   localAi: boolean | null
 }
 
-const isLang = (value: unknown) => value === 'system' || value === 'en' || value === 'zh'
-const isTheme = (value: unknown) => value === 'system' || value === 'light' || value === 'dark'
+/** What the page may change: the values that count, the first of them until the member chooses. */
+const CHOICES: { [Name in keyof Prefs]: readonly Prefs[Name][] } = {
+  lang: ['system', 'en', 'zh'],
+  theme: ['system', 'light', 'dark'],
+  askBeforeCommands: [false, true],
+}
 
-export type PreferencesStore = ReturnType<typeof createPreferences>
+/** The choices in a foreign record, the others as they are in `before`. */
+function chosen(raw: unknown, before?: Prefs): Prefs {
+  const wished = isRecord(raw) ? raw : {}
+  const entries = Object.entries(CHOICES).map(([name, values]) => [
+    name,
+    (values as readonly unknown[]).includes(wished[name])
+      ? wished[name]
+      : ((before ?? {})[name as never] ?? values[0]),
+  ])
+  return Object.fromEntries(entries)
+}
 
 export function createPreferences(file: string) {
   const { prefs, isNew } = readPrefs(file)
@@ -38,21 +49,11 @@ export function createPreferences(file: string) {
     },
 
     /** Takes over what is allowed of the page's wishes, in memory only. */
-    take(raw: unknown): Prefs {
-      const wished = isRecord(raw) ? raw : {}
-      if (isLang(wished.lang)) prefs.lang = wished.lang as Prefs['lang']
-      if (isTheme(wished.theme)) prefs.theme = wished.theme as Prefs['theme']
-      if (typeof wished.askBeforeCommands === 'boolean') prefs.askBeforeCommands = wished.askBeforeCommands
-      return pagePrefs(prefs)
-    },
+    take: (raw: unknown): Prefs => pagePrefs(Object.assign(prefs, chosen(raw, prefs))),
   }
 }
 
-export const pagePrefs = ({ lang, theme, askBeforeCommands }: Preferences): Prefs => ({
-  lang,
-  theme,
-  askBeforeCommands,
-})
+export const pagePrefs = (prefs: Preferences): Prefs => chosen(prefs)
 
 export function resolveLang(lang: Prefs['lang'], systemLanguages: string[]): NamesLanguage {
   if (lang !== 'system') return lang
@@ -64,12 +65,13 @@ function readPrefs(file: string): { prefs: Preferences; isNew: boolean } {
   const stored = isRecord(raw) ? raw : {}
   const text = (value: unknown) => (typeof value === 'string' && value ? value : null)
   const knownDevice = text(stored.deviceId)
+  const { lang, theme, ...others } = chosen(stored)
   const prefs: Preferences = {
-    lang: isLang(stored.lang) ? (stored.lang as Prefs['lang']) : 'system',
-    theme: isTheme(stored.theme) ? (stored.theme as Prefs['theme']) : 'system',
+    lang,
+    theme,
     deviceId: knownDevice ?? randomUUID(),
     projectsRoot: text(stored.projectsRoot),
-    askBeforeCommands: stored.askBeforeCommands === true,
+    ...others,
     localAi: typeof stored.localAi === 'boolean' ? stored.localAi : null,
   }
   return { prefs, isNew: !knownDevice }

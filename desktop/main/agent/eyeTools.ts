@@ -10,10 +10,8 @@ import { effectFolder, type StillTest } from './effectTools'
 import type { TurnBackups } from './turnBackups'
 import { realpath, relOf, resolveInside } from './workspacePaths'
 
-export type Look = (tool: string, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
-
 /** What each must be given; `either` is an effect or a project. */
-const EYES: Record<string, 'project' | 'both' | 'either'> = {
+const EYES = {
   study: 'both',
   fit: 'both',
   sheet: 'project',
@@ -21,7 +19,10 @@ const EYES: Record<string, 'project' | 'both' | 'either'> = {
   measure: 'project',
   render: 'either',
   export: 'either',
-}
+} as const
+
+export type Eye = keyof typeof EYES
+export type Look = (tool: Eye, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
 
 export function eyeTools(
   look: Look | undefined,
@@ -42,7 +43,7 @@ export function eyeTools(
     if (!renamed) throw new Error(`${path} is not a project folder`)
     return realpath(renamed)
   }
-  function placesOf(root: string, { tool, input }: AgentTask): LookedAt {
+  function placesOf(root: string, tool: Eye, { input }: AgentTask): LookedAt {
     const effect = isGiven(input.effect) ? effectFolder(root, input.effect) : null
     const project = isGiven(input.project) ? projectAt(root, input.project) : null
     const needs = EYES[tool]
@@ -52,29 +53,31 @@ export function eyeTools(
     return { effect, project }
   }
 
-  const eye: Tool = async (root, task) => {
-    const { tool } = task
-    if (!look) throw new Error(`${tool} is not available here`)
-    const { effect, project } = placesOf(root, task)
-    if (EYES[tool] === 'both' && effect) return kitWork(look, backups, root, task, { effect, project })
+  const eye =
+    (tool: Eye): Tool =>
+    async (root, task) => {
+      if (!look) throw new Error(`${tool} is not available here`)
+      const { effect, project } = placesOf(root, tool, task)
+      if (EYES[tool] === 'both' && effect)
+        return kitWork(look, backups, root, tool, task, { effect, project })
 
-    const answer = await look(tool, task, { effect, project })
-    const json = isRecord(answer.json) ? answer.json : {}
-    if (tool === 'render' && effect && answer.ok && isRecord(json.build) && json.build.ok === true) {
-      const { still, changes = [] } = await stillTest(root, task, effect)
-      return {
-        ...answer,
-        ...(still !== null && { json: { ...json, still } }),
-        ...(changes.length > 0 && { changes: [...(answer.changes ?? []), ...changes] }),
+      const answer = await look(tool, task, { effect, project })
+      const json = isRecord(answer.json) ? answer.json : {}
+      if (tool === 'render' && effect && answer.ok && isRecord(json.build) && json.build.ok === true) {
+        const { still, changes = [] } = await stillTest(root, task, effect)
+        return {
+          ...answer,
+          ...(still !== null && { json: { ...json, still } }),
+          ...(changes.length > 0 && { changes: [...(answer.changes ?? []), ...changes] }),
+        }
       }
+      if (tool === 'export' && answer.ok && typeof json.path === 'string') {
+        await backups.noteNew(root, task.turn, resolveInside(root, json.path))
+        return { ...answer, changes: [{ path: json.path, change: 'created' }] }
+      }
+      return answer
     }
-    if (tool === 'export' && answer.ok && typeof json.path === 'string') {
-      await backups.noteNew(root, task.turn, resolveInside(root, json.path))
-      return { ...answer, changes: [{ path: json.path, change: 'created' }] }
-    }
-    return answer
-  }
-  return Object.fromEntries(Object.keys(EYES).map(tool => [tool, eye]))
+  return Object.fromEntries((Object.keys(EYES) as Eye[]).map(tool => [tool, eye(tool)]))
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
@@ -84,16 +87,17 @@ async function kitWork(
   look: Look,
   { keep }: TurnBackups,
   root: string,
+  tool: Eye,
   task: AgentTask,
   at: LookedAt & { effect: string },
 ): Promise<ToolAnswer> {
-  const names = task.tool === 'study' ? [TEMPLATE, CONTENT, 'src/kit.tsx'] : [TEMPLATE]
+  const names = tool === 'study' ? [TEMPLATE, CONTENT, 'src/kit.tsx'] : [TEMPLATE]
   const files = names.map(name => join(at.effect, name))
   const textOf = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : null)
   const before = files.map(textOf)
   await keep(root, task.turn, ...files)
   // One that failed may have written already, and that can be undone like everything else.
-  const answer = await look(task.tool, task, at).catch(
+  const answer = await look(tool, task, at).catch(
     (error): ToolAnswer => ({ ok: false, error: messageOf(error) }),
   )
   const changes = files.flatMap((file, index): FileChange[] => {

@@ -28,7 +28,11 @@ export async function study({ kit, effect, video, out, input, signal }: KitLook)
   const found = await kit(
     'material',
     {
-      ...{ dir: effect, video, out, filesDir: 'fonts', title: asString(input.title) },
+      dir: effect,
+      video,
+      out,
+      filesDir: 'fonts',
+      title: asString(input.title),
       spans: spans.length > 0 ? spans : null,
       names: input.names === 'en' ? 'en' : 'zh',
     },

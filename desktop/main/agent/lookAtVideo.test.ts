@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { videoMeta } from '../media/probe'
 import type { ToolAnswer } from './agentTask'
+import type { Eye } from './eyeTools'
 import { frame, sheet } from './lookAtVideo'
 import { createLookTools, type LookDeps } from './lookTools'
 import { openVideo, regionOf, type Video } from './videoFrames'
@@ -95,7 +96,7 @@ test('a photo is a film of one frame, upright whatever its file says', async () 
   const lying = sharp({ create: { width: 60, height: 40, channels: 3, background: '#c08040' } })
   await lying.withMetadata({ orientation: 6 }).jpeg().toFile(join(project, '50%d.jpg'))
   const look = createLookTools({ userDataDir: project } as LookDeps)
-  const ask = (tool: string, input: object) =>
+  const ask = (tool: Eye, input: object) =>
     look(tool, { id: '1', run: 'a_1', tool, input: { ...input }, turn: 'chat:1' }, { effect: null, project })
   expect((await ask('frame', { t: 2 })).text).toBe(
     'frame at 2 s, region x 0 y 0 w 40 h 60 (source pixels), scale 1',
@@ -108,9 +109,9 @@ test('the pictures of a look go with its answer', async () => {
   const left = join(dir, 'agent', 'of an earlier start')
   mkdirSync(left, { recursive: true })
   const look = createLookTools({ userDataDir: dir } as LookDeps)
-  const ask = (tool: string) =>
+  const ask = (tool: Eye) =>
     look(tool, { id: '1', run: 'a_1', tool, input: {}, turn: 'chat:1' }, { effect: null, project: dir })
-  const answers = await Promise.all(['sheet', 'frame', 'frame'].map(ask))
+  const answers = await Promise.all((['sheet', 'frame', 'frame'] as const).map(ask))
   expect(answers.map(({ images }) => images?.length)).toEqual([1, 1, 1])
   expect(readdirSync(join(dir, 'agent'))).toEqual([])
 })

@@ -20,6 +20,7 @@ import { writePng } from '../kit/pictures/pictureFiles'
 import { videoMeta } from '../media/probe'
 import { readMeta } from '../projects/projectFolders'
 import type { AgentTask, LookedAt, ToolAnswer } from './agentTask'
+import type { Eye, Look } from './eyeTools'
 import { buildReport, fit, study } from './kitLooks'
 import { frame, measure, sheet } from './lookAtVideo'
 import { renderEffect } from './renderEffect'
@@ -121,26 +122,48 @@ export function createLookTools(deps: LookDeps) {
     return { ok: true, json: { path: deps.relative(asString(answer.path)) } }
   }
 
+  async function lookAt(
+    tool: Exclude<Eye, 'export'>,
+    task: AgentTask,
+    at: LookedAt,
+    workDir: string,
+  ): Promise<ToolAnswer> {
+    if (tool === 'render') return render(task, at, workDir)
+    const video = await videoOf(at.project!)
+    const ofKit = () => ({
+      kit: deps.kit,
+      effect: at.effect!,
+      video: video.file,
+      out: workDir,
+      input: task.input,
+      signal: deps.stopOf(task),
+    })
+    switch (tool) {
+      case 'study':
+        return study(ofKit())
+      case 'fit':
+        return fit(ofKit(), effects.ensureBuilt)
+      case 'sheet':
+        return sheet(video, task.input, workDir)
+      case 'frame':
+        return frame(video, task.input, workDir)
+      case 'measure':
+        return measure(video, task.input, workDir, deps.openOffscreen)
+    }
+  }
+
   /** The machine's `video`: the hands have looked at the folders already. */
-  return async function look(tool: string, task: AgentTask, at: LookedAt): Promise<ToolAnswer> {
+  const look: Look = async (tool, task, at) => {
     if (tool === 'export') return exportCue(task, at)
     // What is made for one look is of no use after its answer.
     await cleared
     await mkdir(agentDir, { recursive: true })
     const workDir = await mkdtemp(join(agentDir, `${task.run.replace(/[^\w-]/g, '')}-`))
     try {
-      if (tool === 'render') return await render(task, at, workDir)
-      const video = await videoOf(at.project!)
-      if (tool === 'study' || tool === 'fit') {
-        const about = { kit: deps.kit, effect: at.effect!, video: video.file, out: workDir }
-        const look = { ...about, input: task.input, signal: deps.stopOf(task) }
-        return await (tool === 'study' ? study(look) : fit(look, effects.ensureBuilt))
-      }
-      if (tool === 'sheet') return await sheet(video, task.input, workDir)
-      if (tool === 'frame') return await frame(video, task.input, workDir)
-      return await measure(video, task.input, workDir, deps.openOffscreen)
+      return await lookAt(tool, task, at, workDir)
     } finally {
       await rm(workDir, { recursive: true, force: true })
     }
   }
+  return look
 }

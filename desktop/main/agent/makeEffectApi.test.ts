@@ -96,7 +96,13 @@ test('a make waits for its turn, shows its effect early, and links it to the sty
   await tick(10)
   expect(calls).toHaveLength(3)
   expect(calls[0]!.body).toEqual({
-    ...{ text: 'Title', agent: 1, preset: 'make-effect', kit: 1, local: false, style: 'S1', names: 'en' },
+    text: 'Title',
+    agent: 1,
+    preset: 'make-effect',
+    kit: 1,
+    local: false,
+    style: 'S1',
+    names: 'en',
     video: { width: 32, height: 16, fps: 10, duration: expect.closeTo(0.2, 3) },
     spans: [{ from: 1, to: 2 }],
     task: 'LQ-ABCDEF',

@@ -57,13 +57,17 @@ test('folders as people leave them', () => {
   expect(first).toMatchObject({ id: before, name: 'Broken', changed: false, unfinished: false })
   expect(first?.problems).toMatchObject([{ file: 'effect.json', line: 3 }])
   expect(second).toMatchObject({
-    ...{ name: 'Bare', group: 'Group', cls: 'a', typeName: 'A', effects: 2, cues: 2, changed: false },
-    ...{
-      holds: ['1 行字', '每行约 2 词'],
-      source: false,
-      build: { state: 'none', errors: [] },
-      version: '-',
-    },
+    name: 'Bare',
+    group: 'Group',
+    cls: 'a',
+    typeName: 'A',
+    effects: 2,
+    cues: 2,
+    changed: false,
+    holds: ['1 行字', '每行约 2 词'],
+    source: false,
+    build: { state: 'none', errors: [] },
+    version: '-',
   })
   expect(readMeta(bare)).toMatchObject({ origin: { kind: 'new' }, base: sourceHash(bare) })
 
@@ -235,7 +239,10 @@ test('copies, new names, removals and groups', async () => {
     false,
   ])
   expect(readMeta(copyDir)).toEqual({
-    ...{ lumaquill: 1, id: copy.id, kind: 'flower', base: sourceHash(copyDir) },
+    lumaquill: 1,
+    id: copy.id,
+    kind: 'flower',
+    base: sourceHash(copyDir),
     origin: { kind: 'copy', from: sale.id, name: 'Sale' },
   })
   expect(effects.readGallery(copy.id)?.build.state).toBe('ok') // the copied player counts as new

@@ -83,9 +83,12 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
   function putWork(names: NamesLanguage) {
     const { width, height, elements, letters } = readSample()
     const kept: KeptElements = {
-      ...{ width, height },
+      width,
+      height,
       elements: elements.map(element => ({ ...element, title: element.title[names] })),
-      ...{ at: Date.now(), pieces: {}, letters },
+      at: Date.now(),
+      pieces: {},
+      letters,
     }
     rmSync(workDir, REMOVE_TRIES)
     mkdirSync(workDir, { recursive: true })
@@ -108,8 +111,16 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
   function howtoRow(): Project {
     const done = hasStyles()
     return {
-      ...{ id: HOWTO, hub: 'get', name: 'Stillcast', folder: '', fileName: 'Pic.png', duration: 0 },
-      ...{ status: done ? 'done' : 'new', error: null, endReason: null, hasResult: done },
+      id: HOWTO,
+      hub: 'get',
+      name: 'Stillcast',
+      folder: '',
+      fileName: 'Pic.png',
+      duration: 0,
+      status: done ? 'done' : 'new',
+      error: null,
+      endReason: null,
+      hasResult: done,
       updatedAt: changedMs(resultFile) ?? changedMs(folder) ?? 0,
     } as Project
   }

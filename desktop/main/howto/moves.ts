@@ -20,12 +20,22 @@ const SECONDS = 4
 
 const MOTION = {
   rise: {
-    ...{ delay: 0.4, damping: 13, stiffness: 70 },
-    ...{ 'from-x': 0, 'from-y': 640, 'from-turn': 0, 'from-size': 0.5 },
+    delay: 0.4,
+    damping: 13,
+    stiffness: 70,
+    'from-x': 0,
+    'from-y': 640,
+    'from-turn': 0,
+    'from-size': 0.5,
   },
   roll: {
-    ...{ delay: 0.3, damping: 14, stiffness: 45 },
-    ...{ 'from-x': 520, 'from-y': 0, 'from-turn': 360, 'from-size': 1 },
+    delay: 0.3,
+    damping: 14,
+    stiffness: 45,
+    'from-x': 520,
+    'from-y': 0,
+    'from-turn': 360,
+    'from-size': 1,
   },
 } satisfies Record<HowtoMove, Record<string, number>>
 
@@ -33,14 +43,24 @@ const UNITS: Record<string, string> = { delay: 's', 'from-x': 'px', 'from-y': 'p
 
 const WORDS: Record<NamesLanguage, Record<string, string>> = {
   en: {
-    ...{ motion: 'Motion', delay: 'Wait', damping: 'How it settles', stiffness: 'How fast' },
-    ...{ 'from-x': 'From, across', 'from-y': 'From, down' },
-    ...{ 'from-turn': 'From, turned', 'from-size': 'From, size' },
+    motion: 'Motion',
+    delay: 'Wait',
+    damping: 'How it settles',
+    stiffness: 'How fast',
+    'from-x': 'From, across',
+    'from-y': 'From, down',
+    'from-turn': 'From, turned',
+    'from-size': 'From, size',
   },
   zh: {
-    ...{ motion: '动作', delay: '等多久', damping: '收得多稳', stiffness: '多快' },
-    ...{ 'from-x': '从横向哪里来', 'from-y': '从纵向哪里来' },
-    ...{ 'from-turn': '从几度转来', 'from-size': '从多大来' },
+    motion: '动作',
+    delay: '等多久',
+    damping: '收得多稳',
+    stiffness: '多快',
+    'from-x': '从横向哪里来',
+    'from-y': '从纵向哪里来',
+    'from-turn': '从几度转来',
+    'from-size': '从多大来',
   },
 }
 

@@ -6,7 +6,13 @@ import { HOWTO } from '../../../shared/projectIds'
 import type { PageId } from '../../bridge/contract'
 import type { ExportKind, ExportTask } from '../../bridge/exports'
 import { exportHandlers } from './exportHandlers'
-import { createExportQueue, type ExportMeta, type RunnerAnswer, type RunnerContext } from './exportQueue'
+import {
+  createExportQueue,
+  type ExportMeta,
+  type ExportStart,
+  type RunnerAnswer,
+  type RunnerContext,
+} from './exportQueue'
 import type { ExportFacts } from './records'
 import type { MakeWay } from './room'
 
@@ -56,7 +62,7 @@ function queueOf({ start = true, focused = false } = {}) {
     })
   const kinds: ExportKind[] = ['project-mp4', 'effect-make', 'effects']
   if (start) {
-    const runners = Object.fromEntries(kinds.map(kind => [kind, runner]))
+    const runners = Object.fromEntries(kinds.map(kind => [kind, runner])) as ExportStart['runners']
     queue.startExports({ runners, lang: () => settings.lang, makeWay: () => settings.way })
   }
   const add = (kind: ExportKind, more: Partial<ExportMeta> = {}) =>

@@ -34,7 +34,6 @@ export type RunnerContext = {
 }
 /** The arguments may come from a file of an earlier run, so that a runner checks them. */
 export type Runner = (args: unknown[], context: RunnerContext) => Promise<RunnerAnswer>
-export type Runners = Partial<Record<ExportKind, Runner>>
 
 export type ExportMeta = {
   kind: ExportKind
@@ -48,7 +47,11 @@ export type ExportMeta = {
   own?: boolean
 }
 
-export type ExportStart = { runners: Runners; lang: () => NamesLanguage; makeWay: () => MakeWay }
+export type ExportStart = {
+  runners: Record<ExportKind, Runner>
+  lang: () => NamesLanguage
+  makeWay: () => MakeWay
+}
 export type ExportQueueDeps = {
   userDataDir: string
   reports: Pick<TaskReports, 'memberNow' | 'openTask' | 'setTaskState' | 'taskSpan'>

@@ -60,15 +60,11 @@ export const renderStills = async (
 export const bundlePage = (page: PageSource): Promise<string> =>
   createEffectBuild(linked().settings.appDir).bundlePage(page)
 
-/**
- * The code that runs a function in a page; it may use nothing from outside of itself but the helpers, for which the same
- * holds. Some of the tools that run TypeScript mark functions with their names by a helper that a page lacks.
- */
-export const callOf = <Ask, Helpers extends ((...args: never[]) => unknown)[]>(
-  work: (ask: Ask, ...helpers: Helpers) => unknown,
-  ask: Ask,
-  ...helpers: Helpers
-): string => `(__name => (${work})(${[JSON.stringify(ask), ...helpers].join(', ')}))(work => work)`
+/** The code that runs a function of `in-page/letters` in a page. */
+export async function callOf(name: 'fitFonts' | 'fitFaces', ask: object): Promise<string> {
+  const contents = `import { ${name} } from './${name}'; Object.assign(globalThis, { ${name} })`
+  return `${await bundlePage({ dir: inPageModule('letters'), contents })}\n${name}(${JSON.stringify(ask)})`
+}
 
-/** A module of the effect framework, for the imports of such a page. */
-export const filmModule = (name: string) => unpacked(join(linked().settings.appDir, 'film', name))
+/** Code that is made for pages, for the imports of such a page. */
+export const inPageModule = (name: string) => unpacked(join(linked().settings.appDir, 'in-page', name))

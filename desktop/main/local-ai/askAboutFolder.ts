@@ -35,7 +35,10 @@ export function createFolderQuestions({
     const code = await new Promise<number | null>(resolve => {
       const program = startProgram(
         {
-          ...{ command: path, args, cwd: folder, env: claudeEnv(path) },
+          command: path,
+          args,
+          cwd: folder,
+          env: claudeEnv(path),
           signal: AbortSignal.timeout(LIMIT_MS),
         },
         {
@@ -71,7 +74,10 @@ export function oneAnswer(
     const counts = isRecord(usage) ? usage : {}
     const count = (name: string) => (isNumber(counts[name]) ? counts[name] : 0)
     return {
-      ...{ model, fresh: true, at: startedMs, ms: endedMs - startedMs },
+      model,
+      fresh: true,
+      at: startedMs,
+      ms: endedMs - startedMs,
       sent: index === 0 ? block(words) : [],
       answer: index === 0 ? block(text) : [],
       stop: asString(result.stop_reason) || null,

@@ -105,7 +105,11 @@ test('the calls of a model are summed up from its stream', () => {
   const [first, second, ...others] = calls.calls()
   expect(others).toEqual([])
   expect(first).toEqual({
-    ...{ model: 'claude-x', fresh: true, at: 1000, ms: 2000, stop: 'tool_use' },
+    model: 'claude-x',
+    fresh: true,
+    at: 1000,
+    ms: 2000,
+    stop: 'tool_use',
     sent: [{ type: 'image' }, { type: 'text', text: 'Make it' }],
     answer: [
       { type: 'text', text: 'One' },

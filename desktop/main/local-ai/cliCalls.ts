@@ -38,7 +38,13 @@ export function createCliCalls({ workspace = '', now = Date.now } = {}) {
     const known = byMessage.get(id)
     if (known) return known
     const call: CliCall = {
-      ...{ model, fresh, at: sentMs, ms: 0, sent, answer: [], stop: null },
+      model,
+      fresh,
+      at: sentMs,
+      ms: 0,
+      sent,
+      answer: [],
+      stop: null,
       usage: usageOf(null),
     }
     sent = []

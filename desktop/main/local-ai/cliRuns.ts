@@ -81,8 +81,14 @@ export function createCliRuns({
       const startedAt = now()
       let run: CliRun | null = who
         ? {
-            ...{ id: randomUUID(), member: who, ...about },
-            ...{ startedAt, endedAt: startedAt, state: 'stopped', error: '', calls: [] },
+            id: randomUUID(),
+            member: who,
+            ...about,
+            startedAt,
+            endedAt: startedAt,
+            state: 'stopped',
+            error: '',
+            calls: [],
           }
         : null
       let kept = 0

@@ -18,7 +18,12 @@ afterEach(() => rmSync(dir, { recursive: true }))
 
 const jobFor = (session: string, plan: JsonRecord[] | null, more: JsonRecord = {}): LocalAiJob =>
   jobOf({
-    ...{ id: 'j', session, first: plan !== null, keep: true, system: 'Be brief.', tools: [{ name: 'look' }] },
+    id: 'j',
+    session,
+    first: plan !== null,
+    keep: true,
+    system: 'Be brief.',
+    tools: [{ name: 'look' }],
     content: plan ? [{ type: 'text', text: `plan:${JSON.stringify(plan)}` }] : [],
     ...more,
   })!

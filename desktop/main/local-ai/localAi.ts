@@ -84,7 +84,9 @@ export function createLocalAi(deps: LocalAiDeps) {
         if (!path) return
         const { id } = account!
         sessions ??= createLocalSessions({
-          ...{ command: path, dir: join(deps.userDataDir, 'local-ai'), image: pictureOf },
+          command: path,
+          dir: join(deps.userDataDir, 'local-ai'),
+          image: pictureOf,
         })
         const have = sessions.ids().map(encodeURIComponent).join(',')
         const { status, json } = await call('GET', `/api/local-ai/next?have=${have}`)

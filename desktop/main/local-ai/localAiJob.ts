@@ -25,7 +25,11 @@ export function jobOf(raw: unknown): LocalAiJob | null {
   const blocks = (value: unknown) => asList(value).filter(isRecord)
   const { id, session, model, effort } = raw
   return {
-    ...{ id, session, first: raw.first === true, keep: raw.keep === true, system: asString(raw.system) },
+    id,
+    session,
+    first: raw.first === true,
+    keep: raw.keep === true,
+    system: asString(raw.system),
     ...(typeof model === 'string' && model && { model }),
     ...(typeof effort === 'string' && effort && { effort }),
     ...(Array.isArray(raw.tools) && { tools: blocks(raw.tools) }),

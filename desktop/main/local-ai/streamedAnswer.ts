@@ -34,7 +34,9 @@ export function createStreamedAnswer(onPiece: OnPiece) {
     const own = isRecord(usage) ? { ...usage } : {}
     message = {
       about: { model, stop_reason: null, usage: own },
-      ...{ stop_details: undefined, content: [], parts: [] },
+      stop_details: undefined,
+      content: [],
+      parts: [],
     }
   }
 

@@ -65,7 +65,10 @@ function spanOf(from: number, length: number, all: number, times: number) {
   const start = Math.floor(from / times)
   const end = Math.ceil((from + length) / times)
   return {
-    ...{ start, length: end - start, after: Math.ceil(all / times) - end },
-    ...{ room: from - start * times, roomAfter: end * times - from - length },
+    start,
+    length: end - start,
+    after: Math.ceil(all / times) - end,
+    room: from - start * times,
+    roomAfter: end * times - from - length,
   }
 }

@@ -73,7 +73,9 @@ async function open() {
   const span = { log: () => {}, end: () => {} }
   const reports = { openTask: () => 'LQ-1', setTaskState: () => {}, taskSpan: () => span }
   const runs = createFinderRuns({
-    ...{ projects, reports, call: answer },
+    projects,
+    reports,
+    call: answer,
     push(name, payload) {
       if (name !== 'progress') return
       const { step, progress } = payload as ProgressMessage
@@ -89,7 +91,11 @@ async function open() {
   }
   const effects = library.start()
   const pictures = createPictures({
-    ...{ projects, runs, kit, effects, call: answer },
+    projects,
+    runs,
+    kit,
+    effects,
+    call: answer,
     fonts: async () => [],
     upload: (path, bytes) => answer('PUT', path, { size: bytes.length }),
   })

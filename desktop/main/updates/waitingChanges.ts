@@ -17,6 +17,7 @@ const RUNTIME = [
   'shared',
   'kits',
   'film',
+  'in-page',
   'howto',
   'package.json',
   'package-lock.json',

@@ -11,8 +11,7 @@ import { askMe, keptMember, watchServer } from './state/member'
 const LONGEST_EMPTY_MS = 3000
 
 async function start() {
-  const { lang, theme, systemLang, version, website } = await bridge().prefs()
-  setState({ lang, theme, systemLang, version, website })
+  setState(await bridge().prefs())
   const kept = keptMember()
   if (!kept) await Promise.race([askMe(), new Promise(resolve => setTimeout(resolve, LONGEST_EMPTY_MS))])
   setState(({ member }) => ({ ready: true, member: member ?? kept }))

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import { FILES_KEY, LATE_CALL } from '../../bridge/wire'
+import { FILES_KEY, LATE_CALL } from '../page/wire'
 import type { WindowOptions } from '../shell'
 import { browserFlags, shutIn } from './browserFlags'
 import { type DevtoolsSession, evaluateIn, startBrowser } from './devtools'

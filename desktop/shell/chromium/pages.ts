@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws'
 import { asString, isRecord, messageOf } from '../../../shared/narrow'
 import type { PageId } from '../../bridge/contract'
-import type { Ask, FromPage, ToPage } from '../../bridge/wire'
+import type { Ask, FromPage, ToPage } from '../page/wire'
 import type { BridgeDoor } from '../shell'
 
 // A page is one load of a window's document: it begins with its socket and ends with it. Everything between page

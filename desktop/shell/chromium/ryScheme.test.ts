@@ -3,8 +3,8 @@ import { closeSync, openSync, readdirSync, readlinkSync, truncateSync, writeSync
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Bridge } from '../../bridge/contract'
-import { createRyAddress } from '../../bridge/ryAddress'
 import { fileResponse } from '../fileResponse'
+import { createRyAddress } from '../page/ryAddress'
 import type { RyHandler } from '../shell'
 import { openTestShell } from '../testShell'
 

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { WebSocketServer } from 'ws'
-import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../../bridge/ryAddress'
+import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../page/ryAddress'
 import type { RyBody, RyHandler, SocketListener } from '../shell'
 import type { Site } from './loopback'
 

@@ -10,7 +10,7 @@ import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/
 import { CANCELLED, failureText } from '../../base/cancelling'
 import { exportedFile } from '../../base/leftParts'
 import { freeDir, safeName } from '../../base/safeName'
-import type { Runner, RunnerAnswer, RunnerContext, Runners } from '../../jobs/exportQueue'
+import type { ExportStart, Runner, RunnerAnswer, RunnerContext } from '../../jobs/exportQueue'
 import type { ExportFacts } from '../../jobs/records'
 import { type FeedFrames, pipeToFfmpeg, type RawFilm, rawFrames, type WriteFrame } from '../../media/ffmpeg'
 import { PRORES_4444, REC709 } from '../../media/prores'
@@ -34,8 +34,6 @@ import type { CueFilms } from './filmCue'
 import type { OpenStage } from './stage'
 
 type Drawing = Partial<Pick<RunnerContext, 'signal' | 'progress'>>
-/** image: a PNG. video: a ProRes movie. clip: a small WebM for previews. */
-export type DrawKind = 'image' | 'video' | 'clip'
 
 const MAX_SUBTITLE_LINES = 20_000
 
@@ -72,6 +70,24 @@ const clipArgs = (film: RawFilm, path: string) => [
   ...['-row-mt', '1', '-auto-alt-ref', '0', '-an', '-f', 'webm', path],
 ]
 
+type FilmFormat = {
+  ending: string
+  sizeFor: (canvas: Size) => Size
+  encode: (film: RawFilm, path: string, feed: FeedFrames, signal?: AbortSignal) => Promise<unknown>
+}
+const FILMS = {
+  /** A ProRes movie for editing programs. */
+  video: { ending: 'mov', sizeFor: whole => whole, encode: encodeMovie },
+  /** A small WebM for previews. */
+  clip: {
+    ending: 'webm',
+    sizeFor: canvas => ({ width: clipSide(canvas.width), height: clipSide(canvas.height) }),
+    encode: (film, path, feed, signal) => pipeToFfmpeg(clipArgs(film, path), feed, signal),
+  },
+} satisfies Record<string, FilmFormat>
+/** A PNG, or a film. */
+export type DrawKind = 'image' | keyof typeof FILMS
+
 export function exportStamp(at = new Date()): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`
@@ -79,7 +95,6 @@ export function exportStamp(at = new Date()): string {
 }
 
 /** Clips have a quarter of the picture's sides, and even ones. The page itself draws them so small. */
-const clipSize = ({ width, height }: Size): Size => ({ width: clipSide(width), height: clipSide(height) })
 const clipSide = (side: number) => Math.max(2, Math.trunc(side / 8) * 2)
 
 const fpsOf = ({ fps }: JsonRecord) => (isNumber(fps) && fps > 0 ? fps : 30)
@@ -135,18 +150,15 @@ export function createExports(deps: {
         const path = await exportedFile(join(folder, `${name}.png`), partPath => writeFile(partPath, picture))
         return { ok: true, path }
       }
-      const isClip = kind === 'clip'
+      const { ending, sizeFor, encode }: FilmFormat = FILMS[kind]
       let missingFonts: string[] = []
-      const path = await exportedFile(join(folder, `${name}.${isClip ? 'webm' : 'mov'}`), async partPath => {
+      const path = await exportedFile(join(folder, `${name}.${ending}`), async partPath => {
         missingFonts = await deps.filmCue({
           effect,
           cue,
           expected: { ...size, fps: fpsOf(canvas) },
-          sizeFor: isClip ? clipSize : whole => whole,
-          encode: (film, feed) =>
-            isClip
-              ? pipeToFfmpeg(clipArgs(film, partPath), feed, signal)
-              : encodeMovie(film, partPath, feed, signal),
+          sizeFor,
+          encode: async (film, feed) => void (await encode(film, partPath, feed, signal)),
           signal,
           onProgress: fraction => progress?.(fraction),
         })
@@ -271,7 +283,7 @@ export function createExports(deps: {
       'effect-image': exportOne('image'),
       effects: exportMany,
       subtitles: exportSubtitles,
-    } satisfies Runners,
+    } satisfies Partial<ExportStart['runners']>,
   }
 }
 

@@ -33,8 +33,13 @@ test('fonts by what really drew the text', () => {
   )
   expect(fonts).toEqual([
     {
-      ...{ families: ['Noto Sans', 'sans-serif'], loaded: ['title'], locals: ['NotoSans-Bold'] },
-      ...{ postscript: 'Baloo2-Bold', family: 'Baloo 2', custom: true, text: 'OneTwo' },
+      families: ['Noto Sans', 'sans-serif'],
+      loaded: ['title'],
+      locals: ['NotoSans-Bold'],
+      postscript: 'Baloo2-Bold',
+      family: 'Baloo 2',
+      custom: true,
+      text: 'OneTwo',
     },
   ])
 })

@@ -68,12 +68,23 @@ test('three effects at once are described, each by what it shows', async () => {
   ai.on = true
   expect(await list()).toEqual(['A', 'B', 'C'])
   expect(sent[0]).toEqual({
-    ...{ name: 'A', group: '', type: 'A', summary: '', texts: ['Good day', 'One / two', '5'] },
-    ...{ holds: expect.any(Array), canvas: { width: 100, height: 100 }, image: '', names: 'en', keywords: 1 },
+    name: 'A',
+    group: '',
+    type: 'A',
+    summary: '',
+    texts: ['Good day', 'One / two', '5'],
+    holds: expect.any(Array),
+    canvas: { width: 100, height: 100 },
+    image: '',
+    names: 'en',
+    keywords: 1,
   })
   await asked[0]!.answer(answer('title', 'x'))
   expect(readMeta(dirs[0]!)).toMatchObject({
-    ...{ keywords: ['标题', 'x'], kind: 'flower', describedBy: 'ai', describedFrom: describeKey(dirs[0]!) },
+    keywords: ['标题', 'x'],
+    kind: 'flower',
+    describedBy: 'ai',
+    describedFrom: describeKey(dirs[0]!),
     i18n: { zh: {}, en: { 标题: 'title' } },
   })
   expect(await list()).toEqual(['A', 'B', 'C', 'D'])

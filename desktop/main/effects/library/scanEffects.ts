@@ -59,7 +59,11 @@ export function createEffectScan(
       const { lumaquill: _, id, origin, base = null, unfinished, unsaved, ...info } = meta
       return {
         ...place,
-        ...{ id, origin, base, info, problems: [] },
+        id,
+        origin,
+        base,
+        info,
+        problems: [],
         unfinished: unfinished === true,
         unsaved: unsaved === true && origin.kind === 'made',
         legacy: false,

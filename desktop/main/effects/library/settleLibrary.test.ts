@@ -8,7 +8,10 @@ import { readMeta, splitId } from './effectFiles'
 import { sourceHash } from './sourceHash'
 
 const cueOf = (cls: string, number = 1, more: JsonRecord = {}) => ({
-  ...{ id: `${cls}_${number}`, class: cls, start: 0, end: 1 },
+  id: `${cls}_${number}`,
+  class: cls,
+  start: 0,
+  end: 1,
   ...more,
 })
 
@@ -41,7 +44,9 @@ test('an effect of several types becomes a group of those that are used', async 
   const [first, second] = [join(library, 'Sale', 'Big-title'), join(library, 'Sale', 'c')]
   expect(readdirSync(join(library, 'Sale'))).toEqual(['Big-title', 'c'])
   expect(readMeta(first)).toEqual({
-    ...{ lumaquill: 1, id: splitId(id, 'a'), origin: { kind: 'new' } },
+    lumaquill: 1,
+    id: splitId(id, 'a'),
+    origin: { kind: 'new' },
     formerly: ['0123456789#old', `${id}#a`],
   })
   expect(readJson(join(first, 'template.json'))).toMatchObject({ name: 'Sale', effects: [types[0]] })
@@ -127,7 +132,9 @@ test('effects of earlier versions move into the library with what the member cha
   const effects = start()
   await vi.waitFor(() => expect(pushed).toContainEqual([id, twice.id]))
   expect(readMeta(join(library, 'Title'))).toEqual({
-    ...{ lumaquill: 1, id, base },
+    lumaquill: 1,
+    id,
+    base,
     origin: { kind: 'library', pack: id, hash: 'h' },
   })
   expect(readJson(join(library, 'Title', 'content.json'))).toMatchObject({

@@ -50,8 +50,16 @@ test('an effect travels from one computer to another', async () => {
   // There is no browser to draw a preview with: the effect is published all the same.
   expect(sent).toEqual([`PUT ${at}/pack application/gzip`, `PUT ${at}/previews`, `POST ${at}/publish`])
   expect(JSON.parse(Buffer.from(headers[0]!, 'base64url').toString())).toMatchObject({
-    ...{ path: 'Title', still: false, effects: 1, cues: 1, width: 100, height: 100, player: 1 },
-    ...{ keywords: ['标题', '弹跳'], tags: ['标题', '弹跳'], section: 'special' },
+    path: 'Title',
+    still: false,
+    effects: 1,
+    cues: 1,
+    width: 100,
+    height: 100,
+    player: 1,
+    keywords: ['标题', '弹跳'],
+    tags: ['标题', '弹跳'],
+    section: 'special',
   })
   shared.statuses.set(`PUT ${at}/pack`, 409)
   expect(await effects.uploadGallery(id, context)).toEqual({ ok: false, error: 'name-taken' })
@@ -68,16 +76,15 @@ test('an effect travels from one computer to another', async () => {
   expect(fractions).toEqual([0.99])
   const [view] = others.listEffects()
   expect(view).toMatchObject({
-    ...{
-      id,
-      name: 'Title',
-      group: 'Titles',
-      keywords: ['标题'],
-      kind: 'flower',
-      changed: false,
-      problems: [],
-    },
-    ...{ origin: { kind: 'library', pack: id, hash: 'h' }, build: { state: 'ok' } },
+    id,
+    name: 'Title',
+    group: 'Titles',
+    keywords: ['标题'],
+    kind: 'flower',
+    changed: false,
+    problems: [],
+    origin: { kind: 'library', pack: id, hash: 'h' },
+    build: { state: 'ok' },
   })
   expect(readdirSync(view!.folder).sort()).toEqual(
     ['content.json', 'effect.json', 'live', 'src', 'template.json'], // neither notes nor the pack's own record

@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { bundlePage, filmModule, openPage, type PageHandle } from '../link'
+import { bundlePage, inPageModule, openPage, type PageHandle } from '../link'
 import type { ValuePath } from './valuePaths'
 
 /** Every frame is drawn this wide. */
@@ -137,7 +137,7 @@ addEventListener('error', event => { window.__failed ??= event.message })
 
 /** The values are watched before any code of the effect reads them. */
 function pageScript(dir: string): Promise<string> {
-  const module = (name: string) => JSON.stringify(filmModule(name))
+  const module = (name: string) => JSON.stringify(inPageModule(name))
   const effect = existsSync(join(dir, 'src', 'Root.tsx'))
     ? "{ One as Effect } from './src/Root'"
     : "{ Effect } from './src/Effect'"

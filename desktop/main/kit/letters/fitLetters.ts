@@ -1,7 +1,6 @@
+import type { FaceAsk, FaceFit } from '../../../../in-page/letters/fitFaces'
 import { callOf, openPage, type PageHandle } from '../link'
 import type { FontToTry } from '../pictures/elementFolder'
-import { type FaceAsk, type FaceFit, fitFaces } from './fitFaces'
-import { layLetters } from './layLetters'
 import { cutsOf } from './letterCuts'
 import { type LetterLine, type LetterTarget, linesOf, TALL, WIDE } from './letterLines'
 import { unbent } from './unbent'
@@ -79,7 +78,9 @@ async function runPage(targets: Target[], fonts: FontToTry[]) {
       })),
     })),
     fonts: fonts.map(font => ('local' in font ? { local: font.local } : {})),
-    ...{ wide: WIDE, tall: TALL, budgetMs: BUDGET_MS },
+    wide: WIDE,
+    tall: TALL,
+    budgetMs: BUDGET_MS,
   }
   const files = fonts.flatMap((font, index) => ('file' in font ? [[`/font/${index}`, font.file]] : []))
   let page: PageHandle | undefined
@@ -92,7 +93,7 @@ async function runPage(targets: Target[], fonts: FontToTry[]) {
     const late = new Promise<null>(resolve => {
       timer = setTimeout(() => resolve(null), PAGE_MS)
     })
-    const answer = page.evaluate(callOf(fitFaces, ask, layLetters)) as ReturnType<typeof fitFaces>
+    const answer = page.evaluate(await callOf('fitFaces', ask)) as Promise<{ id: string; fits: FaceFit[] }[]>
     return await Promise.race([answer, late])
   } catch {
     return null

@@ -1,6 +1,7 @@
+import type { Curve } from '../../../../in-page/letters/layLetters'
 import type { CutImage } from '../pictures/areas'
 import { distance } from '../pictures/distances'
-import type { Curve, Words } from '../pictures/elementFolder'
+import type { Words } from '../pictures/elementFolder'
 import { apart, median, NEAR } from '../pictures/paint'
 import { inverseOf, mapOf, at as placeAt } from '../pictures/squareMap'
 import { type Rgb, rgbHex } from '../video/colorAreas'

@@ -1,4 +1,4 @@
-import type { LineFit } from './fitFaces'
+import type { LineFit } from '../../../../in-page/letters/fitFaces'
 import { FINE, TALL } from './letterLines'
 
 const LEVELS = 25

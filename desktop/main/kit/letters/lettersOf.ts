@@ -1,9 +1,9 @@
 import { join } from 'node:path'
+import type { Curve } from '../../../../in-page/letters/layLetters'
 import { readJson } from '../../base/jsonFiles'
 import type { CutImage } from '../pictures/areas'
 import { cutFile, lettersFile } from '../pictures/composePicture'
 import type {
-  Curve,
   ElementCut,
   ElementCuts,
   ElementLetters,
@@ -25,7 +25,7 @@ export const lettersOf: PictureCommands['lettersOf'] = async ({ dir, elements, f
       const texts = (text ?? '').split('\n').flatMap(line => line.trim() || [])
       if (!place || of || texts.length === 0 || outline.length !== 4) return []
       const quad = outline.map(([x, y]): [number, number] => [x * canvas.width, y * canvas.height])
-      return cutLetters(dir, id, place).then(cut => ({ ...{ id, kind, texts, quad }, cut }))
+      return cutLetters(dir, id, place).then(cut => ({ id, kind, texts, quad, cut }))
     }),
   )
   const found = await fitLetters(targets, fonts)

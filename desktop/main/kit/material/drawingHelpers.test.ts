@@ -21,7 +21,11 @@ async function helpers(): Promise<Helpers> {
   }
   const { outputFiles } = await build({
     stdin: { contents: KIT, loader: 'tsx', resolveDir: import.meta.dirname },
-    ...{ bundle: true, write: false, format: 'esm', jsx: 'automatic', plugins: [spec] },
+    bundle: true,
+    write: false,
+    format: 'esm',
+    jsx: 'automatic',
+    plugins: [spec],
     define: { 'process.env.NODE_ENV': '"production"' },
   })
   return import(`data:text/javascript;base64,${Buffer.from(outputFiles[0]!.contents).toString('base64')}`)

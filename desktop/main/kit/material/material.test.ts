@@ -156,7 +156,9 @@ test('a title is measured so well that the first draft covers it', async () => {
     'font-family': '$font-dmserifdisplay-regular',
     'font-size': near(84, 0.8),
     'letter-spacing': near(0.02, 0.002),
-    ...{ x: near(480, 1), baseline: near(265, 1), 'line-pitch': near(90, 1) },
+    x: near(480, 1),
+    baseline: near(265, 1),
+    'line-pitch': near(90, 1),
   })
   const content = JSON.parse(readFileSync(join(effect, 'content.json'), 'utf8'))
   expect(content.cues).toMatchObject([

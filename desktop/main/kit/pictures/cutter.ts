@@ -303,7 +303,10 @@ function flatColor(colors: Float32Array, passes: (at: number) => boolean): Rgb |
 }
 
 const maskOf = (map: Float32Array, { x, y, w, h }: Area): SubjectMask => ({
-  ...{ x, y, width: w, height: h },
+  x,
+  y,
+  width: w,
+  height: h,
   data: Uint8Array.from(map, value => Math.round(255 * value)),
 })
 

@@ -1,6 +1,7 @@
 // A picture project's element folder: what the kit leaves there, and what its picture commands take and answer.
 // Elements come back to front. Their places are fractions of the picture; cut-outs count pixels of `picture.png`.
 
+import type { Curve } from '../../../../in-page/letters/layLetters'
 import type { Box, PictureElement } from '../../../bridge/found'
 
 /** The element that shows the picture without all others. */
@@ -49,9 +50,6 @@ export type HiddenElement = {
   files: [seen: string, alone: string]
   at: Box
 }
-
-/** c0 + c1·s + c2·s², with s from 0 to 1 along a line. */
-export type Curve = [number, number, number]
 
 /** A line of found words, and how its letters lie in the unit square of the words' four corners. */
 export type WordLine = {

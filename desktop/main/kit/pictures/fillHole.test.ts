@@ -86,7 +86,10 @@ test('the edge of a table goes on through a hole, and does not run out', () => {
 test('between two letters the background tells how it goes on', () => {
   const glow = (x: number) => 200 - Math.abs(x - 80)
   const letters = [50, 90].map(x => ({
-    ...{ x, y: 20, width: 20, height: 80 },
+    x,
+    y: 20,
+    width: 20,
+    height: 80,
     data: new Uint8Array(20 * 80 * 4).fill(255),
   }))
   const isLetter = (x: number, y: number) =>

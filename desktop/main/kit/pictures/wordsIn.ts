@@ -39,7 +39,9 @@ export function wordsIn(
   }
   const { wear, color, isSure } = found
   return {
-    ...{ color, isSure, wear: times > 1 ? wider(wear, times) : wear },
+    color,
+    isSure,
+    wear: times > 1 ? wider(wear, times) : wear,
     letters: () => soften(found.letters),
     whole: () => soften(found.whole),
   }
@@ -50,7 +52,8 @@ function placeIn(seen: RgbaImage, outline: Outline, area: Area, size: number): W
   const back = map && inverseOf(map)
   if (!back) return null
   return {
-    ...{ area, size },
+    area,
+    size,
     beside: distance(inside(outline, seen, area), area.w, area.h),
     depthAt: at => placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1],
   }

@@ -74,7 +74,10 @@ test.each([
       rims: [],
       shadow: {
         color: expect.stringMatching(/^#f[0-9a-f][0-4].[b-f].$/),
-        ...{ x: 0, y: 0, blur: expect.any(Number), opacity: expect.any(Number) },
+        x: 0,
+        y: 0,
+        blur: expect.any(Number),
+        opacity: expect.any(Number),
       },
     },
   },

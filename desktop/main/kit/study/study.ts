@@ -101,7 +101,13 @@ export async function study(
   await writeFile(report, [...lines, ...list].join('\n'))
   return {
     ...findings,
-    ...{ report, images, changes, keyFrames, before, windows, region },
+    report,
+    images,
+    changes,
+    keyFrames,
+    before,
+    windows,
+    region,
     text: lines.join('\n').trim(),
     colors: colors.map(({ hex }) => hex),
     own: colors

@@ -89,7 +89,8 @@ function roomyBox({ width, height }: Size, line: Area): Area {
   const x = within(Math.round(line.x * width) - room, width)
   const y = within(Math.round(line.y * height) - room, height)
   return {
-    ...{ x, y },
+    x,
+    y,
     w: within(Math.round((line.x + line.w) * width) + room, width) - x,
     h: within(Math.round((line.y + line.h) * height) + room, height) - y,
   }

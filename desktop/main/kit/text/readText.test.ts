@@ -27,7 +27,11 @@ test('over a film, where every frame changes, a text is measured where it rests'
     })),
   )
   const line = (baseline: number, h: number) => ({
-    ...{ text: 'Street', confidence: 0.9, x: 90 / 640, w: 220 / 640, h: h / 360 },
+    text: 'Street',
+    confidence: 0.9,
+    x: 90 / 640,
+    w: 220 / 640,
+    h: h / 360,
     y: (baseline - h + 8) / 360,
   })
   // Recognised in the middle of a movement, a box is off by a little.

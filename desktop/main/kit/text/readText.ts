@@ -1,5 +1,6 @@
 // Reads which words an effect shows, and finds the font of each line.
 
+import type { FontAsk, FontPick } from '../../../../in-page/letters/fitFonts'
 import { largestFont } from '../../media/fontFile'
 import { callOf, openPage, type PageHandle } from '../link'
 import { type OcrLine, recognize } from '../osHosts'
@@ -7,7 +8,6 @@ import type { Area } from '../video/colorAreas'
 import type { MotionRegion } from '../video/motion'
 import type { RgbFrame } from '../video/readFrames'
 import type { KitVideoInfo } from '../video/videoInfo'
-import { type FontAsk, type FontPick, fitFonts } from './fitFonts'
 import { candidates, type FontCandidate } from './fontCandidates'
 import { type GlyphShape, glyphs, ROOM } from './glyphShapes'
 
@@ -158,7 +158,12 @@ function fitted(
   const { wght, wdth, size, baseline, center } = pick
   const others = pick.others.map(({ index, score }) => ({ name: fonts[index]!.name, score }))
   const font = {
-    ...{ wght, wdth, size, baseline, center, others },
+    wght,
+    wdth,
+    size,
+    baseline,
+    center,
+    others,
     candidate: fonts[pick.index]!,
     spacing: pick.spacing / size,
   }
@@ -192,7 +197,7 @@ async function runPage(lines: SeenLine[], fonts: FontCandidate[]): Promise<(Font
     const late = new Promise<null>(resolve => {
       timer = setTimeout(() => resolve(null), PAGE_MS)
     })
-    const answer = page.evaluate(callOf(fitFonts, ask)) as Promise<(FontPick | null)[]>
+    const answer = page.evaluate(await callOf('fitFonts', ask)) as Promise<(FontPick | null)[]>
     return await Promise.race([answer, late])
   } catch {
     return null // the lines stay without fonts

@@ -39,7 +39,8 @@ export function windowsOf(
   const windows = picked
     .sort((a, b) => a.from - b.from)
     .map(({ from, to }) => ({
-      ...{ from, to },
+      from,
+      to,
       first: Math.max(0, from - margin),
       last: Math.min(last, to + margin),
     }))

@@ -39,7 +39,10 @@ async function read(file: string): Promise<KitVideoInfo> {
   const answer = await run(ffprobePath(), ['-v', 'error', ...what, '-of', 'json', '-i', file])
   const [stream = {}] = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
   return {
-    ...{ file, width, height, duration },
+    file,
+    width,
+    height,
+    duration,
     rate: /^0|\/0/.test(rate) ? '30/1' : rate,
     fps: Math.round(fps * 1000) / 1000,
     ...framesOf(stream, fps, { duration, startSeconds }),

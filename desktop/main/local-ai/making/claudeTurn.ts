@@ -113,7 +113,10 @@ function runOnce(deps: TurnDeps, told: Told): Promise<TurnEnd & { isStalled: boo
   return new Promise(resolve => {
     const program = startProgram(
       {
-        ...{ command, env, cwd: workspace, args: argumentsFor(deps, told) },
+        command,
+        env,
+        cwd: workspace,
+        args: argumentsFor(deps, told),
         signal: AbortSignal.any([signal, AbortSignal.timeout(LIMIT_MS)]),
       },
       {

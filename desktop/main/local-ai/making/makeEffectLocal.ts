@@ -117,7 +117,14 @@ export function createLocalMake(deps: LocalMakeDeps) {
     const turn = (told: Told, { goOn }: MakeWords) =>
       claudeTurn(
         {
-          ...{ command: program, env, workspace: place, hub, ai, calls, context, goOn },
+          command: program,
+          env,
+          workspace: place,
+          hub,
+          ai,
+          calls,
+          context,
+          goOn,
           studied: brief !== null,
           keepCalls: () => run.keep(calls.calls()),
           drawn: () => publish(false),

@@ -38,7 +38,9 @@ export async function publishMake(
     await copyEffect(hub.dir, dir)
     writeEffectMeta(dir, {
       ...kept,
-      ...{ lumaquill: 1, id, origin: { kind: 'made', project: made.project, style: made.style } },
+      lumaquill: 1,
+      id,
+      origin: { kind: 'made', project: made.project, style: made.style },
       base: sourceHash(dir),
       ...(!made.isFinal && { unfinished: true }),
     })

@@ -29,7 +29,9 @@ export function createHubScript(workspace: string, env: Record<string, string | 
         {
           command: commandShell(),
           args: ['-lc', SHELL_LINE, 'sceneforge', ...args],
-          ...{ cwd: workspace, env, signal },
+          cwd: workspace,
+          env,
+          signal,
         },
         {
           line: line => hear(`${line}\n`),

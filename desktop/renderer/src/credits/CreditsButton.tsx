@@ -1,12 +1,13 @@
 import { Zap } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { cn } from '../../../../kits/cn'
+import type { LedgerRow } from '../../../../shared/server/credits'
 import { Button } from '../components/ui/button'
 import { Popover, PopoverContent, PopoverTrigger } from '../components/ui/popover'
 import { RollingNumber } from '../lib/motion'
 import { dateShort } from '../lib/times'
 import { useStrings } from '../words/useStrings'
-import { forgetCredits, type LedgerRow, refreshCredits, rowText, useCredits } from './credits'
+import { forgetCredits, refreshCredits, rowText, useCredits } from './credits'
 
 const REFRESH_MS = 30_000
 const DELTA_SHOWN_MS = 3000

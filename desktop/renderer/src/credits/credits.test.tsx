@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { LedgerRow } from '../../../../shared/server/credits'
 import type { ServerAnswer } from '../../../bridge/account'
 import { setState } from '../state/appState'
 import { control, fakeBridge, isShown, show } from '../state/testPage'
 import { en } from '../words/tables'
 import { CreditsButton } from './CreditsButton'
-import { forgetCredits, type LedgerRow, refreshCredits, rowText } from './credits'
+import { forgetCredits, refreshCredits, rowText } from './credits'
 
 const ann = { id: 'ann', name: 'Ann' }
 beforeEach(forgetCredits)

@@ -1,20 +1,10 @@
 // The member's credits, as the server last told them.
 import { asList, isNumber, type JsonRecord } from '../../../../shared/narrow'
+import type { LedgerRow } from '../../../../shared/server/credits'
 import { api } from '../state/api'
 import { getState } from '../state/appState'
 import { createStore } from '../state/createStore'
 import type { Strings } from '../words/tables'
-
-export type LedgerRow = {
-  id: string
-  at: number
-  kind: 'grant' | 'adjust' | 'hold' | 'refund' | 'charge'
-  /** Absent for rows that are no charge of a piece of work. */
-  state?: 'running' | 'failed' | 'stopped' | 'done'
-  label: string
-  reason: string
-  amount: number
-}
 
 export type CreditsState = {
   balance: number | null

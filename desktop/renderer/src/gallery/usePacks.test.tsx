@@ -14,16 +14,23 @@ const [one, two, gone, made] = ['a', 'b', 'c', 'd'].map(id => id.repeat(10)) as 
 ]
 const view = (id: string, version = '1') =>
   ({
-    ...{ id, name: `Effect ${id[0]}`, group: 'Titles', version, stamp: 's', origin: { kind: 'new' } },
-    ...{
-      keywords: [],
-      tags: ['title'],
-      description: 'Big',
-      kind: '',
-      formerly: [`${gone}#old`],
-      summary: '',
-    },
-    ...{ unsaved: false, holds: [], i18n: {}, stills: [], section: '' },
+    id,
+    name: `Effect ${id[0]}`,
+    group: 'Titles',
+    version,
+    stamp: 's',
+    origin: { kind: 'new' },
+    keywords: [],
+    tags: ['title'],
+    description: 'Big',
+    kind: '',
+    formerly: [`${gone}#old`],
+    summary: '',
+    unsaved: false,
+    holds: [],
+    i18n: {},
+    stills: [],
+    section: '',
   }) as unknown as EffectView
 const content = JSON.stringify({ cues: [{ id: 'x', class: 'c', start: 0, end: 1 }] })
 const template = JSON.stringify({ effects: [{ class: 'c', name: 'Caption' }] })

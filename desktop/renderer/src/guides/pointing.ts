@@ -115,7 +115,10 @@ function show(first: Element, findAgain: () => Element | undefined, onHit: () =>
     const { borderRadius } = getComputedStyle(control)
     ring.hidden = behind
     Object.assign(ring.style, {
-      ...{ left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` },
+      left: `${left}px`,
+      top: `${top}px`,
+      width: `${width}px`,
+      height: `${height}px`,
       borderRadius: borderRadius === '0px' ? '' : borderRadius,
     })
   }

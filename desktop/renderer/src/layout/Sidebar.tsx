@@ -230,7 +230,7 @@ const ProjectRow = memo(function ProjectRow(props: {
       strong={unseen}
       onClick={() => openProject(project.id)}
       actions={<ProjectMenu project={project} uiId={`project-${project.id}-more`} />}
-      attributes={{ ...projectItem(project, dir), ...{ 'data-flip': project.id } }}
+      attributes={{ ...projectItem(project, dir), 'data-flip': project.id }}
     >
       {missing && (
         <span role="img" aria-label={missingWords} title={missingWords} className="shrink-0 text-warning">

@@ -1,6 +1,6 @@
 // The page-wide state and the ways to move between pages.
 
-import type { Prefs } from '../../../bridge/account'
+import type { PrefsAnswer } from '../../../bridge/account'
 import type { Hub } from '../../../bridge/projects'
 import { createStore } from './createStore'
 
@@ -37,7 +37,7 @@ export type HubTab = 'get' | 'pic' | 'add'
 export type Place = 'explore' | 'mine' | HubTab
 export type Tab = Place | 'tasks' | 'settings' | 'admin' | 'project'
 
-export type AppState = {
+export type AppState = PrefsAnswer & {
   tab: Tab
   /** The open project while `tab` is "project"; empty before one was opened. */
   project: string
@@ -56,12 +56,6 @@ export type AppState = {
   update: string | null
   updateOpen: boolean
   ready: boolean
-  lang: Prefs['lang']
-  theme: Prefs['theme']
-  systemLang: string
-  version: string
-  /** The product website. */
-  website: string
   chips: ChatChip[]
   draft: string
   images: ChatImage[]
@@ -91,8 +85,10 @@ export const {
   ready: false,
   lang: 'system',
   theme: 'system',
+  askBeforeCommands: false,
   systemLang: '',
   version: '',
+  server: '',
   website: '',
   chips: [],
   draft: '',

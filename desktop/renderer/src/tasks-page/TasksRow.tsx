@@ -1,7 +1,9 @@
 // The sidebar's row that sums up all long work, and watches it for the whole window.
+
 import { ClipboardList, Clock, LoaderCircle } from 'lucide-react'
 import { SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
 import { HOWTO, isHowtoTask } from '../../../../shared/projectIds'
+import type { TaskRun } from '../../../../shared/server/work'
 import type { ExportTask } from '../../../bridge/exports'
 import { Ring } from '../components/progress'
 import { percent } from '../lib/percent'
@@ -9,7 +11,7 @@ import { openTab, useStore } from '../state/appState'
 import { useProjects } from '../state/projects'
 import { taskShare, type Work } from '../tasks/estimate'
 import { useExports } from '../tasks/exports'
-import { type TaskRun, useTaskRuns, useWatchTaskRuns } from '../tasks/taskRuns'
+import { useTaskRuns, useWatchTaskRuns } from '../tasks/taskRuns'
 import { useWork } from '../tasks/useWork'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'

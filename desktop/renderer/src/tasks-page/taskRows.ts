@@ -2,6 +2,7 @@
 // once.
 
 import { plainText } from '../../../../kits/chat-view/plainText'
+import type { TaskRun } from '../../../../shared/server/work'
 import type { ExportTask } from '../../../bridge/exports'
 import type { Project } from '../../../bridge/projects'
 import { openOutside } from '../components/openOutside'
@@ -14,7 +15,6 @@ import { bridge } from '../state/bridge'
 import type { ProjectLocal } from '../state/projects'
 import { taskShare, type Work } from '../tasks/estimate'
 import { isActive } from '../tasks/exports'
-import type { TaskRun } from '../tasks/taskRuns'
 import type { Strings } from '../words/tables'
 import { lengthText, nameOf, secondsLeft, sizeText, skippedText, taskErrorText } from './taskWords'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { TaskRun } from '../../../../shared/server/work'
 import type { ExportTask } from '../../../bridge/exports'
 import type { Project } from '../../../bridge/projects'
-import type { TaskRun } from '../tasks/taskRuns'
 import { en } from '../words/tables'
 import { summaryOf } from './TasksRow'
 import { taskLists } from './taskRows'

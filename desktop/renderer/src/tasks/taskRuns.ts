@@ -1,26 +1,14 @@
 // The member's runs on the server: what the AI does or did, and what it cost.
+
 import { useEffect, useMemo } from 'react'
 import { asList, isRecord } from '../../../../shared/narrow'
+import type { TaskRun } from '../../../../shared/server/work'
 import { refreshCredits } from '../credits/credits'
 import { api } from '../state/api'
 import { getState, useStore } from '../state/appState'
 import { createStore } from '../state/createStore'
 import { useProjects } from '../state/projects'
 import { isActive, useExports } from './exports'
-
-export type TaskRun = {
-  id: string
-  kind: 'segments' | 'get' | 'add' | 'make'
-  state: 'running' | 'done' | 'stopped' | 'failed'
-  title: string
-  projectId: string | null
-  projectName: string
-  credits: number
-  createdAt: number
-  endedAt: number | null
-  taskId: string | null
-  part: number | null
-}
 
 const POLL_MS = 3000
 /** Runs that ended no later than this are cleared, for each member on this computer. */

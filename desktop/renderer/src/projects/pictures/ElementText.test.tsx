@@ -12,7 +12,10 @@ afterEach(() => {
 })
 
 const cueOf = (...texts: string[]): Cue => ({
-  ...{ id: 'element_1', class: 'element', start: 0, end: 3 },
+  id: 'element_1',
+  class: 'element',
+  start: 0,
+  end: 3,
   lines: texts.map(text => ({ text, color: 'red' })),
 })
 
@@ -28,11 +31,7 @@ async function open(cue: Cue | null, original: string) {
     galleryRead: async () => ({ content: JSON.stringify({ cues: [cueOf('SUMMER')] }) }) as never,
   })
   const element = (now: Cue | null) => (
-    <ElementText
-      {...{ projectId: 'p', styleId: 'S1', effect: 'fx', original }}
-      cue={now}
-      onTyping={() => {}}
-    />
+    <ElementText projectId="p" styleId="S1" effect="fx" original={original} cue={now} onTyping={() => {}} />
   )
   const render = await show(element(cue))
   const box = () => control('pic-text') as HTMLTextAreaElement

@@ -101,7 +101,10 @@ function useWords(props: Element) {
 
   /** What saves go by, also once the editor is gone. */
   const now = useRef({
-    ...{ props, cue, saved, edit },
+    props,
+    cue,
+    saved,
+    edit,
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     isSaving: false,
     /** Typed while an earlier text was on its way. */

@@ -130,7 +130,11 @@ function ChangedElement(props: {
       {!(isChanged && isDrawn) && children}
       <div className={cn('absolute inset-0', !isDrawn && 'opacity-0')}>
         <EffectOverlay
-          {...{ pack, version, cue, ratio, clock }}
+          pack={pack}
+          version={version}
+          cue={cue}
+          ratio={ratio}
+          clock={clock}
           uiId="get-library-effect"
           onDrawn={() => setDrawn(true)}
         />

@@ -28,8 +28,14 @@ export const withId = (ids: ReadonlySet<string>, id: string, on: boolean): Reado
 }
 
 export const styleOf = ({ id, kind, title, effect }: MadeElement): ResultStyle => ({
-  ...{ id, kind, title, effect },
-  ...{ note: '', tags: [], frame: null, frames: [] },
+  id,
+  kind,
+  title,
+  effect,
+  note: '',
+  tags: [],
+  frame: null,
+  frames: [],
 })
 
 /** The result as it will be once the server has heard of what was added and deleted here. */

@@ -1,8 +1,9 @@
 import { useMemo } from 'react'
+import type { TaskRun } from '../../../../../shared/server/work'
 import type { ExportTask } from '../../../../bridge/exports'
 import { makeTasksOf } from '../../tasks/estimate'
 import { isActive, useExports } from '../../tasks/exports'
-import { type TaskRun, useTaskRuns } from '../../tasks/taskRuns'
+import { useTaskRuns } from '../../tasks/taskRuns'
 import { goesOn } from '../list/makeEffects'
 import type { StyleView } from './resultModel'
 

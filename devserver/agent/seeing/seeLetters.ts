@@ -1,0 +1,345 @@
+// Looks at writing until it can be drawn again: its letters, its paint and its movement.
+
+import type { ElementKind } from '../../../shared/effectFormat'
+import { colourGap, hexOf, type Rgb } from '../../eyes/colours'
+import type { Raster } from '../../eyes/raster'
+import { type Hand, RunFailure } from '../runs'
+import type { SeenCue, SeenLetters, SeenLine } from '../writing/effectFiles'
+import { hasChinese, ownFonts, systemFamilies } from '../writing/fonts'
+import { cueLines, placeOf, uprightLines } from '../writing/placeLines'
+import type { Appearance, SeenStyle, Span } from './appearances'
+import type { Film } from './film'
+import type { Fitted, FittedLine, LetterAsk } from './letters/letterAsk'
+import { letterCode } from './letters/letterCode'
+import { boxOf, lookOfLetters, medianColour, type Plate } from './letters/letterLook'
+import {
+  type Letters,
+  piecesOf,
+  smallLetters,
+  upright,
+  withRim,
+  wordPixels,
+  wordsWithRoom,
+} from './letters/letterMasks'
+import { type Highlight, seeHighlight, seeWordBox, type WordBox } from './letters/seeHighlight'
+import { noMove } from './motion/fitMotion'
+import { noPieces } from './motion/pieces'
+import { seeArrivals } from './motion/seeArrivals'
+import { seeMotion } from './motion/seeMotion'
+import { seeSteady } from './motion/seeSteady'
+import { atRest } from './motion/trackMotion'
+import { readWriting, type Writing } from './readWriting'
+
+export type LetterSight = Omit<SeenLetters, 'name' | 'summary' | 'kind' | 'canvas'> & {
+  /** When it was looked at closely. */
+  settled: number
+}
+/** A font of this computer that the measuring kit brought into the effect, under the name of its file. */
+export type StudiedFont = { family: string; file: string }
+
+const mostFitted = 12
+const otherInk = 44
+const mostShared = 0.1
+
+export async function seeLetters(
+  hand: Hand,
+  film: Film,
+  project: string,
+  style: SeenStyle,
+  kind: ElementKind,
+  studiedFonts: Promise<StudiedFont[]>,
+): Promise<LetterSight> {
+  const { appearances } = style
+  const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
+  const main = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
+  const empties = emptyMoments(film, main, style)
+
+  async function fitText(writing: Writing, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
+    const code = await letterCode({ ...how, lines: writing.lines })
+    const times = [film.frameAt(writing.seconds)].map(frame => (frame + 0.5) / film.fps)
+    const { value } = await hand.tool('measure', { project, code, times, ...writing.area })
+    const { lines, mask } = value as Fitted
+    const covered = new Uint8Array(Buffer.from(mask, 'base64'))
+    const box = boxOf(covered, writing.area.w)
+    if (!box) throw new RunFailure('extract-unfinished', 'no letters were found where the finder saw them')
+    return { writing, lines, mask: covered, box }
+  }
+
+  const text = main.lines.map(line => line.text).join('')
+  const own = hasChinese(text) ? [] : ownFonts()
+  const [read, fonts] = await Promise.all([readWriting(film, main), studiedFonts])
+  const settled = read.seconds
+  const letters = await fitText(read, {
+    fonts: [
+      ...fonts.map(({ family }) => ({ family, isFace: true })),
+      ...own.map(({ family, data }) => ({ family, data })),
+      ...systemFamilies(text).map(family => ({ family })),
+    ],
+    weights: [400, 700, 900],
+  })
+  const { writing, lines, mask } = letters
+  const widest = lines.reduce((one, other) => (other.width > one.width ? other : one))
+  const face = { family: widest.family, weight: widest.weight, italic: widest.italic }
+  const ownFont = own.find(({ family }) => family === face.family)
+  const fileOf = (font: string) => [...fonts, ...own].find(({ family }) => family === font)?.file
+  const file = fileOf(face.family)
+
+  const [picture, ...behind] = await film.close([settled, ...empties], writing.area)
+  // The finder may have missed the first letters: only a moment without them tells what lies behind.
+  const free = behind.findIndex(other => isFree(letters, picture!, other))
+  const empty = empties[free]
+  const standing = uprightLines(lines)
+  const { centre: middle } = standing[0]!
+  const centre = { x: middle.x - writing.area.x, y: middle.y - writing.area.y }
+  const turned = (raster: Raster) => upright(raster, mask, centre, lines[0]!.turn)
+  const look = lookOfLetters({
+    ...turned(picture!),
+    empty: behind[free] ? turned(behind[free]).picture : null,
+    size: widest.size,
+  })
+  const inks = wordPixels(letters).map(words => medianColour(picture!, words.flat()))
+  const mainInk = inks[lines.indexOf(widest)]!
+  const isMixed = inks.some(ink => colourGap(ink, mainInk) > otherInk)
+  if (isMixed) look.fill = [mainInk, mainInk]
+  /** Lines that stand in the same order again have the same looks again. */
+  const withOwnLooks = (cued: SeenLine[]): SeenLine[] =>
+    cued.length !== lines.length
+      ? cued
+      : cued.map((line, index) => ({
+          ...line,
+          ...(colourGap(inks[index]!, mainInk) > otherInk && { color: hexOf(inks[index]!) }),
+          ...(!isSameFace(lines[index]!, widest) && { font: fontOf(lines[index]!) }),
+        }))
+  function fontOf({ family, weight, italic }: FittedLine) {
+    const own = fileOf(family)
+    return { family, weight, italic, ...(own && { file: own }) }
+  }
+  // A word that changes colour would look like one that comes.
+  const spoken = { from: main.from, to: main.to, base: look.fill[0] }
+  const highlight = isMixed ? null : await seeHighlight(film, writing.area, wordPixels(letters), spoken)
+  const outline = (look.stroke?.width ?? 0) + 2
+  const boxed = { size: widest.size, stroke: look.stroke?.width ?? 0 }
+  const wordBox = highlight
+    ? null
+    : await seeWordBox(film, writing.area, wordsWithRoom(letters, outline), {
+        from: main.from,
+        to: main.to,
+        ...boxed,
+      })
+  const steady = highlight ? null : await steadyOf(main, letters)
+  const rimPx = look.stroke ? Math.round(look.stroke.width / 2 + 0.5) : 0
+  // Titles may be too fast on their way for that to be seen here.
+  const isStill = kind === 'regular' && steady?.comesAtOnce && steady.goesAtOnce && steady.isCalm
+  const motion =
+    empty === undefined || isStill
+      ? null
+      : await seeMotion(film, {
+          from: main.from,
+          to: main.to,
+          settled,
+          empty,
+          steady,
+          within: smallLetters(film, letters, look),
+          pieces: (there, gone) => (highlight ? noPieces : piecesOf(film, letters, there, gone)),
+          ...(!highlight && { arrivals: moments => seeArrivals(film, letters, rimPx, moments) }),
+          maySway: kind !== 'regular' && !steady?.isCalm,
+        })
+  const place = placeOf(lines, film, motion?.rest ?? atRest)
+  const start = motion?.start ?? steady?.start ?? main.from
+  const end = motion?.end ?? steady?.end ?? main.to
+  // Further texts come and go as the first one does.
+  const comingSeconds = steady ? Math.max(0, steady.start - start) : 0
+  const goingSeconds = steady ? Math.max(0, end - steady.end) : 0
+  const order = motion?.order ?? null
+  const ordered = order && order.every === null ? order.since : null
+  const cues: SeenCue[] = [
+    {
+      start,
+      end,
+      lines: withOwnLooks(cueLines(lines, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by)),
+    },
+  ]
+  for (const [index, one] of appearances.filter(other => other !== main).entries()) {
+    hand.signal.throwIfAborted()
+    cues.push(await seeAgain(one, index < mostFitted))
+  }
+
+  function steadyOf({ from, to }: Appearance, seen: Letters, isLit = false) {
+    const { area, seconds } = seen.writing
+    const reach = look.stroke ? look.stroke.width / 2 + 0.5 : look.plate ? seen.lines[0]!.size * 0.12 : 0
+    const words = wordPixels(seen).flat()
+    const grown =
+      reach > 0 ? words.map(pixels => withRim(pixels, seen.mask, area.w, Math.round(reach))) : words
+    // While letters change their colour, only what surrounds them stays as it is.
+    const steady = isLit ? grown.map((pixels, index) => pixels.slice(words[index]!.length)) : grown
+    return seeSteady(film, { area, settled: seconds, words: steady, from, to })
+  }
+
+  /** A further text in the same look: its words, its times, and its place when that is another. */
+  async function seeAgain(one: Appearance, isClose: boolean): Promise<SeenCue> {
+    const coarse = { start: one.from, end: one.to, lines: one.lines.map(line => ({ text: line.text })) }
+    if (!isClose) return coarse
+    const read = await readWriting(film, one)
+    const inked = read.lines.map((line, index) => ({
+      ...line,
+      ink: (read.lines.length === inks.length ? inks[index]! : look.fill[0]).map(Math.round),
+    }))
+    const again = await fitText(
+      { ...read, lines: inked },
+      {
+        fonts: [{ family: face.family, data: ownFont?.data, isFace: file !== undefined }],
+        weights: [face.weight],
+        known: face,
+      },
+    )
+    const other = placeOf(again.lines, film, atRest, place.align)
+    const seen = await steadyOf(one, again, highlight !== null)
+    const begin = seen ? Math.max(0, seen.start - comingSeconds) : one.from
+    const finish = seen ? seen.end + goingSeconds : one.to
+    const shown = { from: begin, to: finish }
+    const { area } = again.writing
+    const lit = highlight
+      ? await seeHighlight(film, area, wordPixels(again), { ...shown, base: highlight.base })
+      : wordBox && (await seeWordBox(film, area, wordsWithRoom(again, outline), { ...shown, ...boxed }))
+    const isElsewhere = (a: number, b: number, whole: number) => Math.abs(a - b) > whole * 0.012
+    const isLower = isElsewhere(other.y, place.y, film.height)
+    const first = again.lines.length === lines.length ? cues[0]!.lines : []
+    /** Sizes and places are those of the first text. */
+    const placedAlike = ({ size: _size, x: _x, y: _y, ...line }: SeenLine, index: number): SeenLine => {
+      const { size, y } = first[index] ?? {}
+      return { ...line, ...(size && { size }), ...(y && !isLower && { y }) }
+    }
+    return {
+      start: begin,
+      end: finish,
+      lines: withOwnLooks(cueLines(again.lines, other, litFrom(lit, begin))).map(placedAlike),
+      ...(isElsewhere(other.x, place.x, film.width) && { x: Math.round(other.x) }),
+      ...(isLower && { y: Math.round(other.y) }),
+    }
+  }
+
+  const { plate, stroke, shadow } = look
+  // What was looked at may have been lit.
+  const fill =
+    highlight && highlight.base !== look.fill[0] ? ([highlight.base, highlight.base] as const) : look.fill
+  const sides = standing.flatMap(line => [line.midX - line.width / 2, line.midX + line.width / 2])
+  const baselines = standing.map(line => line.midY + line.size * 0.36)
+  const [left, right] = [Math.min(...sides) - writing.area.x, Math.max(...sides) - writing.area.x]
+  function roomInBox({ plate: box, word }: WordBox) {
+    const words = lines.flatMap(line => line.words.map(([from, to]) => ({ line, from, to })))
+    const { line, from, to } = words[word]!
+    const [x, baseline] = [line.x - writing.area.x, line.y - writing.area.y]
+    return roomIn(box, {
+      left: x + from,
+      right: x + to,
+      size: line.size,
+      first: baseline,
+      last: baseline,
+    })
+  }
+  return {
+    font: { ...face, ...(file && { file }) },
+    size: widest.size,
+    spacing: widest.spacing,
+    wordSpacing: widest.wordSpacing,
+    colors: [hexOf(fill[0]), hexOf(fill[1])],
+    edge: stroke && { color: hexOf(stroke.color), width: stroke.width },
+    shadow: shadow && { ...shadow, color: `rgba(0, 0, 0, ${shadow.opacity})` },
+    plate: plate && {
+      color: seeThrough(plate.color, plate.opacity),
+      ...roomIn(plate, {
+        left,
+        right,
+        size: lines[0]!.size,
+        first: baselines[0]! - writing.area.y,
+        last: baselines.at(-1)! - writing.area.y,
+      }),
+    },
+    highlight: highlight && { color: highlight.color, stays: highlight.stays },
+    wordBox: wordBox && {
+      color: seeThrough(wordBox.plate.color, wordBox.plate.opacity),
+      ...roomInBox(wordBox),
+    },
+    by: order?.by ?? 'all',
+    every: order?.every ?? 0,
+    ...place,
+    turn: writing.lines[0]!.turn + (motion?.rest.turn ?? 0),
+    width: Math.max(film.width * 0.92, ...lines.map(line => line.width + 2)),
+    enter: motion?.enter ?? noMove,
+    leave: motion?.leave ?? noMove,
+    idle: motion?.idle ?? null,
+    cues: inTurn(cues),
+    settled,
+  }
+}
+
+/** Measured to a frame or two, one text may seem to come before the last one has gone. */
+function inTurn(cues: SeenCue[]): SeenCue[] {
+  cues.sort((a, b) => a.start - b.start)
+  for (const [index, cue] of cues.entries()) {
+    const before = cues[index - 1]
+    if (before && cue.start < before.end && before.end - cue.start < mostShared) cue.start = before.end
+  }
+  return cues
+}
+
+/** Late enough for everything to be there, early enough for nothing to be leaving. */
+export const settledIn = ({ from, to }: Appearance) => from + (to - from) * 0.62
+
+/** Moments at which nothing is on the picture there, the nearest before and after first. */
+export function emptyMoments(
+  film: Film,
+  { from, to }: Appearance,
+  { appearances, busy }: SeenStyle,
+): number[] {
+  const isFree = (seconds: number, taken: readonly Span[]) =>
+    seconds >= 0 &&
+    seconds < film.duration - film.stepSeconds &&
+    taken.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
+  const find = (taken: readonly Span[]) => {
+    const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1)
+    const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1)
+    const free = [before, after].map(moments => moments.filter(seconds => isFree(seconds, taken)))
+    return [free[0]![0], free[1]![0], free[0]![7], free[1]![7]].filter(seconds => seconds !== undefined)
+  }
+  const undisturbed = find([...appearances, ...busy])
+  return undisturbed.length > 0 ? undisturbed : find(appearances)
+}
+
+function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
+  let [covered, changes] = [0, 0]
+  for (let pixel = 0; pixel < mask.length; pixel++) {
+    if (mask[pixel]! < 250) continue
+    covered++
+    const gaps = [0, 1, 2].map(channel =>
+      Math.abs(picture.rgb[pixel * 3 + channel]! - other.rgb[pixel * 3 + channel]!),
+    )
+    if (Math.max(...gaps) > 20) changes++
+  }
+  return changes > covered * 0.85
+}
+
+/** Between the letters and the sides of their plate, from the first baseline to the last. */
+const roomIn = (
+  { box, round }: Plate,
+  letters: { left: number; right: number; first: number; last: number; size: number },
+) => ({
+  beside: (letters.left - box.left + box.right - letters.right) / 2,
+  above: letters.first - letters.size * 0.73 - box.top,
+  below: box.bottom - letters.last,
+  round,
+})
+
+const isSameFace = (one: FittedLine, other: FittedLine) =>
+  one.family === other.family && one.weight === other.weight && one.italic === other.italic
+
+const litFrom = (highlight: Pick<Highlight, 'at'> | null, start: number) =>
+  highlight?.at.flat().map(seconds => Math.max(0, seconds - start)) ?? null
+
+const seeThrough = (color: Rgb, opacity: number) =>
+  opacity === 1
+    ? hexOf(color)
+    : `${hexOf(color)}${Math.round(opacity * 255)
+        .toString(16)
+        .padStart(2, '0')
+        .toUpperCase()}`

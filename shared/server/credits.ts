@@ -1,0 +1,10 @@
+export type LedgerRow = {
+  id: string
+  at: number
+  kind: 'grant' | 'adjust' | 'hold' | 'refund' | 'charge'
+  /** Absent for rows that are no charge of a piece of work. */
+  state?: 'running' | 'failed' | 'stopped' | 'done'
+  label: string
+  reason: string
+  amount: number
+}

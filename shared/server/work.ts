@@ -1,0 +1,15 @@
+// What the server says of work that it did or does.
+
+export type TaskRun = {
+  id: string
+  kind: 'segments' | 'get' | 'add' | 'make'
+  state: 'running' | 'done' | 'stopped' | 'failed'
+  title: string
+  projectId: string | null
+  projectName: string
+  credits: number
+  createdAt: number
+  endedAt: number | null
+  taskId: string | null
+  part: number | null
+}
