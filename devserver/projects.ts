@@ -4,9 +4,9 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
-import { completed, findElements, type WordLine } from './eyes/findElements'
 import { findSegments, type Still } from './eyes/findSegments'
 import { type KnownPicture, knownPicture, wholeIn } from './eyes/knownPictures'
+import { completed, takeApart, type WordLine } from './eyes/takeApart'
 import { openRecords, type Records, type Rising, readJson, writeJson } from './files'
 import { badRequest, notFound, Refusal } from './refusal'
 import { type Call, fileAnswer, type Routes } from './routes'
@@ -146,7 +146,7 @@ export function createProjects({
       hold: projectPrices.elements,
     } as const
     return await works.carryOut(call, facts, async () => {
-      const found = await findElements(picture, { words, names })
+      const found = await takeApart(picture, { words, names })
       writeJson(join(dirOf(project.id), 'elements.json'), found)
       // The pictures of covered elements take the place of this one.
       writeJson(join(dirOf(project.id), 'known.json'), await knownPicture(picture))

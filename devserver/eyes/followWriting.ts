@@ -4,7 +4,7 @@
 import { inkOf, type Rgb } from './colours'
 import { follow, readStrokes, type Strokes, type Track } from './followLetters'
 import { type Box, boxOf, overlap, type Point, type Quad, type Raster, readRaster } from './raster'
-import { findWriting, readLine } from './readText'
+import { findWriting, readLine } from './readLines'
 
 /** One text that shows from its first to its last still. */
 export type Written = { first: number; last: number; box: Box; text: string; ink: Rgb; plate?: Rgb }

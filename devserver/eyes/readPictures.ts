@@ -3,7 +3,7 @@
 
 import { basename } from 'node:path'
 import { boxOf, readRaster } from './raster'
-import { findWriting, readLine } from './readText'
+import { findWriting, readLine } from './readLines'
 
 const SEARCH_PX = 736
 const READ_PX = 1600

@@ -2,7 +2,7 @@
 
 import { rgbOf } from '../../eyes/colours'
 import { boxOf, overlap, type Point, type Quad } from '../../eyes/raster'
-import { readLines } from '../../eyes/readText'
+import { readLines } from '../../eyes/readLines'
 import type { Appearance } from './appearances'
 import type { Area, Film } from './film'
 import type { LetterLine } from './letters/letterAsk'

@@ -1,5 +1,5 @@
 import { type Hand, RunFailure } from '../runs'
-import type { SeenCue, SeenSticker } from '../writing/effectFiles'
+import type { SeenCue, SeenSticker } from '../writing/seenToFiles'
 import type { SeenStyle } from './appearances'
 import { cutSticker } from './cutSticker'
 import type { Area, Film } from './film'

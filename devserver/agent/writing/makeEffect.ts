@@ -13,10 +13,10 @@ import { seeSticker } from '../seeing/seeSticker'
 import { changed, wishedChanges } from '../talking/wishes'
 import { build } from './buildEffect'
 import { keywordAnswer, type Made, summaryOf } from './describeMade'
-import { type EffectFiles, isStill, letterFiles, stickerFiles } from './effectFiles'
 import { findFolder, jsonIn } from './findFolder'
 import { hasChinese } from './fonts'
 import { matchVideo } from './matchVideo'
+import { type EffectFiles, isStill, letterFiles, stickerFiles } from './seenToFiles'
 
 type Asked = {
   project: Project

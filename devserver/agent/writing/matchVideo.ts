@@ -5,8 +5,8 @@ import { asList } from '../../../shared/narrow'
 import { type Hand, RunFailure } from '../runs'
 import { judgeDrawing } from '../seeing/judgeDrawing'
 import { build } from './buildEffect'
-import type { EffectFiles } from './effectFiles'
 import { jsonIn } from './findFolder'
+import type { EffectFiles } from './seenToFiles'
 
 /** With less of the drawing found in the video, it shows something else. */
 const leastAlike = 0.6

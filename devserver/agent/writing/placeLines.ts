@@ -4,7 +4,7 @@ import type { Film } from '../seeing/film'
 import type { FittedLine } from '../seeing/letters/letterAsk'
 import type { Order } from '../seeing/motion/pieces'
 import type { Pose } from '../seeing/motion/trackMotion'
-import type { SeenLine } from './effectFiles'
+import type { SeenLine } from './seenToFiles'
 
 type Place = { align: 'center' | 'left'; x: number; y: number; lineHeight: number }
 

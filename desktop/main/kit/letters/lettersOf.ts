@@ -13,7 +13,7 @@ import type {
 } from '../pictures/elementFolder'
 import { readGrey, readRgba } from '../pictures/pictureFiles'
 import { fitLetters, type LetterFits } from './fitLetters'
-import { colorsOf } from './letterColors'
+import { inkOfWords } from './inkOfWords'
 
 export const lettersOf: PictureCommands['lettersOf'] = async ({ dir, elements, fonts }) => {
   const record = readJson(join(dir, 'cuts.json')) as ElementCuts | null
@@ -44,7 +44,7 @@ export const lettersOf: PictureCommands['lettersOf'] = async ({ dir, elements, f
       id,
       fits: fits.map(({ font, score }) => ({ font, score })),
       words,
-      ...(words[0] ? colorsOf(cut, words[0]) : { color: '#ffffff', colorBottom: '#ffffff' }),
+      ...(words[0] ? inkOfWords(cut, words[0]) : { color: '#ffffff', colorBottom: '#ffffff' }),
       ...(wear && { wear }),
     }
   })

@@ -1,7 +1,7 @@
 import { connected } from '../../../../shared/pieces'
 import { type Area, type Rgb, rgbHex } from '../video/colorAreas'
 import type { RgbFrame, Size } from '../video/readFrames'
-import { letterColors } from './letterColors'
+import { inkOfLine } from './inkOfLine'
 
 /** The box of a line's letters in frame pixels. */
 export type GlyphShape = Area & {
@@ -21,7 +21,7 @@ const SPECK = 0.002
 export function glyphs(frame: RgbFrame, info: Size, line: Area): GlyphShape[] {
   const box = roomyBox(info, line)
   if (box.w < LEAST_BOX[0] || box.h < LEAST_BOX[1]) return []
-  const colors = letterColors(frame, info.width, box)
+  const colors = inkOfLine(frame, info.width, box)
   if (!colors) return []
   const { back, inks } = colors
   const [main] = inks as [Rgb]

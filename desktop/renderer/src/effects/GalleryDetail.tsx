@@ -14,15 +14,9 @@ import { pickedNow, pickPlanNow, setPicked, setPickPlan, usePicked } from '../pl
 import type { ChatChip } from '../state/appState'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
-import {
-  type DetailLine,
-  type DetailWords,
-  detailRows,
-  detailSections,
-  type LocationKey,
-  numbersOf,
-  pickPlan,
-} from './detail'
+import { type DetailLine, type DetailWords, detailSections, numbersOf } from './detailSections'
+import { pickPlan } from './pickPlan'
+import { type LocationKey, valueRows } from './valueRows'
 
 const LONGEST_ID = 200
 const LONGEST_LABEL = 120
@@ -68,7 +62,7 @@ export function GalleryDetail(props: {
       whole: detail.whole,
       cueNames: detail.cueNames,
     }
-    const allRows = detailRows(template, cue, cls, words.items)
+    const allRows = valueRows(template, cue, cls, words.items)
     const colored = pickPlan(template, allRows)
     return { rows: allRows, sections: detailSections(allRows, words), plan: colored }
   }, [template, cue, cls, detail])

@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react'
 import type { Cue } from '../../../../shared/effectFormat'
 import { parseSrt, type SubtitleLine } from '../../../../shared/subtitles'
 import type { SubtitlesImport } from '../../../bridge/subtitles'
-import { cueForLine } from '../effects/fit'
+import { cueForLine } from '../effects/cueForLine'
 import { bridge } from '../state/bridge'
 
 export type SubtitleFile = {

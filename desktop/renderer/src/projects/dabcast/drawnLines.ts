@@ -2,7 +2,7 @@
 import type { Cue } from '../../../../../shared/effectFormat'
 import type { FontChoice } from '../../../../bridge/fonts'
 import type { Look, ResultLine } from '../../../../bridge/videoResult'
-import { cueForLine } from '../../effects/fit'
+import { cueForLine } from '../../effects/cueForLine'
 import { type LibraryEntry, metaOf, splitElementId, styleOf } from '../../effects/styleLibrary'
 import type { PackCues } from '../../gallery/usePacks'
 import { flowerLook, REGULAR_LOOK } from '../result/resultModel'

@@ -3,7 +3,7 @@
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../../../shared/narrow'
 import { PICTURE_FILE } from '../../../../../shared/pictureTypes'
 import type { Look, ResultLine } from '../../../../bridge/videoResult'
-import { isColor } from '../../effects/detail'
+import { isColor } from '../../effects/valueRows'
 import { clockTenths } from '../../lib/times'
 import { parseTemplate } from '../../player/pack'
 

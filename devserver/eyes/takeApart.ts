@@ -6,7 +6,7 @@ import { unique } from './findSegments'
 import { ideasFor } from './ideas'
 import { knownPicture, type PictureElement, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
-import { readLines } from './readText'
+import { readLines } from './readLines'
 import { rimOf } from './rimOf'
 
 /** A line as the application's own reader found it, in fractions of the picture. */
@@ -18,7 +18,7 @@ const mostElements = 24
 
 type Found = { text: string | null; box: Box; outline: readonly Point[]; ink: Rgb; lineHeight: number }
 
-export async function findElements(
+export async function takeApart(
   path: string,
   { words, names }: { words: WordLine[]; names: Language },
 ): Promise<PictureElement[]> {

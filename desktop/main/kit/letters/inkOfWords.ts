@@ -11,7 +11,7 @@ const SAMPLES = 60_000
 type Sample = { pixel: number; depth: number; inside: number }
 
 /** The colours at the head and at the foot of letters. */
-export function colorsOf(cut: CutImage, words: Words): { color: string; colorBottom: string } {
+export function inkOfWords(cut: CutImage, words: Words): { color: string; colorBottom: string } {
   const samples = samplesOf(cut, words)
   const upper = paintOf(cut, samples, depth => depth <= 0.4)
   const lower = paintOf(cut, samples, depth => depth >= 0.6)

@@ -14,7 +14,7 @@ const MOST_INKS = 4
  * The colours of a box with some room round a line of text: what is behind it, and what may be letters, the most likely
  * first. Null when nothing stands out.
  */
-export function letterColors(frame: RgbFrame, width: number, box: Area): { back: Rgb; inks: Rgb[] } | null {
+export function inkOfLine(frame: RgbFrame, width: number, box: Area): { back: Rgb; inks: Rgb[] } | null {
   const rim = rimColors(frame, width, box)
   const back = rim[0]?.rgb
   if (!back) return null

@@ -1,71 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Cue } from '../../../../shared/effectFormat'
-import {
-  counterFor,
-  cueForLine,
-  cueOfType,
-  type FitLine,
-  numberIn,
-  pieceTimes,
-  rowsOf,
-  samplesOf,
-} from './fit'
-
-test.each([
-  ['Numbers like 2026, 4444 and 99.5% work.', 4444, 'Numbers like 2026,', 'and 99.5% work.'],
-  ['since 1999', 1999, 'since', ''],
-  ['1,500 people', 1500, '', 'people'],
-  ['5k fans', 5, '', 'k fans'],
-  ['10x', 10, '', 'x'],
-  ['第 3 名！', 3, '第', '名！'],
-])('the number of "%s" is %i', (text, value, before, after) =>
-  expect(numberIn(text)).toMatchObject({ value, before, after }),
-)
-test.each([
-  ...['$100', '100€', '# 3', '10-20', '3-year', "90's", '10kg', '1234567', '1,234,567', 'v2', '10:30', '1/2'],
-])('"%s" has no number to count to', text => expect(numberIn(text)).toBeNull())
-
-test.each([
-  { counter: { from: 0, to: 100 }, value: 42, counts: [0, 42] },
-  { counter: { from: 10, to: 100 }, value: 42, counts: [4, 42] },
-  { counter: { from: 90, to: 100 }, value: 5, counts: [4, 5] },
-  { counter: { from: 100, to: 0 }, value: 7, counts: [107, 7] },
-])('$counter fitted to $value counts $counts', ({ counter, value, counts }) => {
-  const fitted = counterFor(counter, value).counter
-  expect([fitted.from, fitted.to]).toEqual(counts)
-})
-
-test.each([
-  { value: 123456, boxW: 300, size: 100, shift: 0 },
-  { value: 7, boxW: 100, size: 200, shift: -200 },
-])('the box of a counter of 3 digits holds $value', ({ value, boxW, size, shift }) => {
-  const fitted = counterFor({ from: 0, to: 100, boxW: 300, size: 200 }, value)
-  expect(fitted).toMatchObject({ counter: { boxW, size }, shift })
-})
-
-test.each([
-  { text: 'Short', count: 2, rows: ['Short'] },
-  { text: 'one two three four', count: 2, rows: ['one two', 'three four'] },
-  { text: 'a b', count: 0, rows: [] },
-  { text: '  ', count: 3, rows: [] },
-  { text: '中文字幕，也一样可以用。', count: 2, rows: ['中文字幕，也', '一样可以用。'] },
-])('"$text" in $count rows', ({ text, count, rows }) => expect(rowsOf(text, count)).toEqual(rows))
-
-test('spoken times only count when the words are the same', () => {
-  const spoken = [
-    { w: 'Hello', s: 1 },
-    { w: 'world', s: 2 },
-  ]
-  expect(pieceTimes(['Hel', 'lo', '', 'world'], spoken)).toEqual([1, 1, 2, 2])
-  expect(pieceTimes(['Hallo', 'world'], spoken)).toBeNull()
-  expect(pieceTimes(['Hello'], undefined)).toBeNull()
-})
+import { cueForLine, cueOfType, type FitLine, samplesOf } from './cueForLine'
 
 const freeze = <T>(value: T): T => {
   if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(freeze)
   return value
 }
+
 const sampleWith = (fields: object): Cue => freeze({ id: 's', class: 'c', start: 1, end: 5, ...fields })
+
 const lineOf = (text: string, start: number, end: number, words?: FitLine['words']): FitLine => ({
   id: '7',
   start,
@@ -121,6 +64,7 @@ const counting = {
     { text: 'more views', x: 100, y: 1100, at: 1.5 },
   ],
 }
+
 test('the text around a number goes into the rows around the counter', () => {
   const spoken = ['We', 'got', '42', 'likes'].map((w, index) => ({ w, s: index }))
   const cue = cueForLine(sampleWith(counting), lineOf('We got 42 likes', 0, 4, spoken))
