@@ -24,8 +24,12 @@ export type ToolAnswer = {
 }
 export type LookedAt = { effect: string | null; project: string | null }
 
-/** `root` is the real path of the projects root. What a tool throws is told to the agent. */
-export type Tool = (root: string, task: AgentTask) => Promise<ToolAnswer>
+export type Tool = {
+  /** The inputs that may name a place inside an effect that changes: how it was is kept first. */
+  writes: readonly string[]
+  /** `root` is the real path of the projects root. What this throws is told to the agent. */
+  run: (root: string, task: AgentTask) => Promise<ToolAnswer>
+}
 
 /** Foreign: from the server, or from a file. */
 export function taskOf(raw: unknown): AgentTask | null {

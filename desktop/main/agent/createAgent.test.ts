@@ -254,4 +254,12 @@ test('effects are kept before a run changes them, and noted after', async () => 
   await vi.waitFor(() => expect(posted.has('1')).toBe(true))
   give({ runs: [] })
   await vi.waitFor(() => expect(notes).toEqual(['before One', 'before Two', 'changed Two', 'over a']))
+
+  // A study writes a first draft into an effect that has no parts yet.
+  notes.length = 0
+  agent.wakeHands()
+  give({ task: task('2', 'study', { effect: 'Effects/One', project: 'gone' }, 'b'), runs: ['b'] })
+  await vi.waitFor(() => expect(posted.has('2')).toBe(true))
+  give({ runs: [] })
+  expect(notes[0]).toBe('before One')
 })

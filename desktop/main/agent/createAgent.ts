@@ -47,18 +47,6 @@ const POST_TRIES = 5
 const CHAT = /^\/api\/(projects|packs)\/[\w-]{1,64}\/chat$/
 const TURN = /^(chat|pack):\d+$/
 
-/** The inputs of tools that change files, as far as they may name a place inside an effect. */
-const WRITES: Record<string, string[]> = {
-  write_file: ['path'],
-  edit_file: ['path'],
-  put_file: ['path'],
-  trash: ['path'],
-  move: ['from', 'to'],
-  copy: ['to'],
-  fit: ['effect'],
-  run_command: ['cwd'],
-}
-
 const NOT_UNDONE: Undone = { ok: false, lost: [] }
 
 const noVersions: RunVersions = {
@@ -140,7 +128,7 @@ export function createAgent(deps: AgentDeps) {
       const answer = await inTurn(task.tool === 'run_command', async () => {
         // Stopped while it waited in line: its run would never hear of what it changed.
         if (stop.signal.aborted) return null
-        const touched = effectsAt((WRITES[task.tool] ?? []).map(field => task.input[field]))
+        const touched = effectsAt(hands.placesWritten(task))
         await Promise.allSettled(touched.map(effect => versions.beforeRun(task.run, effect)))
         underWay.done = hands.run(task)
         const done = await underWay.done

@@ -28,9 +28,9 @@ export function effectFolder(root: string, path: unknown): string {
   return dir
 }
 
-export const newEffectTool =
-  ({ noteNew }: TurnBackups): Tool =>
-  async (root, { input, turn }) => {
+export const newEffectTool = ({ noteNew }: TurnBackups): Tool => ({
+  writes: [],
+  async run(root, { input, turn }) {
     const [name, group] = [input.name, input.group].map(folderName) as [string, string]
     const parent = effectParent(root, group)
     const isNewParent = !exists(parent)
@@ -45,7 +45,8 @@ export const newEffectTool =
     }
     const folder = relOf(root, dir)
     return { ok: true, json: { folder, id }, changes: [{ path: folder, change: 'created' }] }
-  }
+  },
+})
 
 const folderName = (value: unknown): string =>
   asString(value)
@@ -53,9 +54,9 @@ const folderName = (value: unknown): string =>
     .trim()
     .slice(0, 120)
 
-export const buildTool =
-  ({ build }: EffectMachine, stillTest: StillTest): Tool =>
-  async (root, task) => {
+export const buildTool = ({ build }: EffectMachine, stillTest: StillTest): Tool => ({
+  writes: ['effect'],
+  async run(root, task) {
     const dir = effectFolder(root, task.input.effect)
     if (!build) throw new Error('build is not available here')
     const startedMs = performance.now()
@@ -64,7 +65,8 @@ export const buildTool =
     if (!ok) return { ok: true, json: { ok, ms, errors: buildErrors(errors) } }
     const { still, changes } = await stillTest(root, task, dir)
     return { ok: true, json: { ok, ms, ...(still !== null && { still }) }, ...(changes && { changes }) }
-  }
+  },
+})
 
 /** The bundler's texts as records that name the place. */
 const buildErrors = (errors: readonly string[]) =>

@@ -2,6 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { AgentTool } from '../../../shared/agentTools'
 import { isRecord, messageOf } from '../../../shared/narrow'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
 import { META, readMeta } from '../projects/projectFolders'
@@ -10,16 +11,18 @@ import { effectFolder, type StillTest } from './effectTools'
 import type { TurnBackups } from './turnBackups'
 import { realpath, relOf, resolveInside } from './workspacePaths'
 
-/** What each must be given; `either` is an effect or a project. */
+/** What a look must be given; `either` is an effect or a project. */
+type Needs = 'both' | 'project' | 'either'
+
 const EYES = {
-  study: 'both',
-  fit: 'both',
-  sheet: 'project',
-  frame: 'project',
-  measure: 'project',
-  render: 'either',
-  export: 'either',
-} as const
+  study: { needs: 'both', writes: ['effect'] },
+  fit: { needs: 'both', writes: ['effect'] },
+  sheet: { needs: 'project', writes: [] },
+  frame: { needs: 'project', writes: [] },
+  measure: { needs: 'project', writes: [] },
+  render: { needs: 'either', writes: ['effect'] }, // whether it is still
+  export: { needs: 'either', writes: [] },
+} as const satisfies Partial<Record<AgentTool, { needs: Needs; writes: Tool['writes'] }>>
 
 export type Eye = keyof typeof EYES
 export type Look = (tool: Eye, task: AgentTask, at: LookedAt) => Promise<ToolAnswer>
@@ -46,19 +49,19 @@ export function eyeTools(
   function placesOf(root: string, tool: Eye, { input }: AgentTask): LookedAt {
     const effect = isGiven(input.effect) ? effectFolder(root, input.effect) : null
     const project = isGiven(input.project) ? projectAt(root, input.project) : null
-    const needs = EYES[tool]
+    const { needs } = EYES[tool]
     if (needs === 'either' && !effect && !project) throw new Error('give effect or project')
     if (needs !== 'either' && !project) throw new Error('give project')
     if (needs === 'both' && !effect) throw new Error('give effect')
     return { effect, project }
   }
 
-  const eye =
-    (tool: Eye): Tool =>
-    async (root, task) => {
+  const eye = (tool: Eye): Tool => ({
+    writes: EYES[tool].writes,
+    async run(root, task) {
       if (!look) throw new Error(`${tool} is not available here`)
       const { effect, project } = placesOf(root, tool, task)
-      if (EYES[tool] === 'both' && effect)
+      if (EYES[tool].needs === 'both' && effect)
         return kitWork(look, backups, root, tool, task, { effect, project })
 
       const answer = await look(tool, task, { effect, project })
@@ -76,8 +79,10 @@ export function eyeTools(
         return { ...answer, changes: [{ path: json.path, change: 'created' }] }
       }
       return answer
-    }
-  return Object.fromEntries((Object.keys(EYES) as Eye[]).map(tool => [tool, eye(tool)]))
+    },
+  })
+  const names = Object.keys(EYES) as Eye[]
+  return Object.fromEntries(names.map(tool => [tool, eye(tool)])) as Record<Eye, Tool>
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''

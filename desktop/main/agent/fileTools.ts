@@ -25,26 +25,32 @@ const TEXT_PROBE_BYTES = 8192
 const PIECE_BYTES = 1024 * 1024
 
 export const readingTools = {
-  async list_files(root, { input }) {
-    const folder = resolveInside(root, asString(input.path), { rootAllowed: true })
-    if (!isDir(folder)) throw new Error(`${asString(input.path) || '.'} is not a folder`)
-    const lines = await listing(root, folder, { recursive: input.recursive === true })
-    return { ok: true, text: lines.join('\n') || '(empty)' }
+  list_files: {
+    writes: [],
+    async run(root, { input }) {
+      const folder = resolveInside(root, asString(input.path), { rootAllowed: true })
+      if (!isDir(folder)) throw new Error(`${asString(input.path) || '.'} is not a folder`)
+      const lines = await listing(root, folder, { recursive: input.recursive === true })
+      return { ok: true, text: lines.join('\n') || '(empty)' }
+    },
   },
 
-  async read_file(root, { input }) {
-    const place = resolveInside(root, input.path)
-    if (!isPlainFile(place)) throw new Error(`${input.path} is not a file`)
-    const type = PICTURES[extname(place).toLowerCase()]
-    // Told by its beginning: a film is not read whole for this.
-    if (!type && (await isBinary(place))) throw new Error(`${input.path} is a binary file`)
-    if (type) {
-      const bytes = await readFile(place)
-      const label = asString(input.path)
-      const images = [{ type, data: bytes.toString('base64'), label }]
-      return { ok: true, text: `${label} (${bytes.length} bytes)`, images }
-    }
-    return { ok: true, text: await askedLines(place, input) }
+  read_file: {
+    writes: [],
+    async run(root, { input }) {
+      const place = resolveInside(root, input.path)
+      if (!isPlainFile(place)) throw new Error(`${input.path} is not a file`)
+      const type = PICTURES[extname(place).toLowerCase()]
+      // Told by its beginning: a film is not read whole for this.
+      if (!type && (await isBinary(place))) throw new Error(`${input.path} is a binary file`)
+      if (type) {
+        const bytes = await readFile(place)
+        const label = asString(input.path)
+        const images = [{ type, data: bytes.toString('base64'), label }]
+        return { ok: true, text: `${label} (${bytes.length} bytes)`, images }
+      }
+      return { ok: true, text: await askedLines(place, input) }
+    },
   },
 } satisfies Record<string, Tool>
 
@@ -63,61 +69,79 @@ export function changingTools({ keep }: TurnBackups, trash: (path: string) => Pr
   }
 
   return {
-    write_file: (root, task) => write(root, task, Buffer.from(asString(task.input.content))),
-    put_file: (root, task) => write(root, task, Buffer.from(asString(task.input.base64), 'base64')),
-
-    async edit_file(root, task) {
-      const { input } = task
-      const place = resolveInside(root, input.path)
-      if (!isPlainFile(place)) throw new Error(`${input.path} is not a file`)
-      const target = contentPlace(place)
-      const path = relOf(root, place)
-      const edit = { old: asString(input.old), new: asString(input.new), all: input.all === true }
-      const { bytes, count } = editedFile(await readFile(target), edit, path)
-      await keep(root, task.turn, target)
-      writeAtomic(target, bytes, { flush: true })
-      const places = count === 1 ? '1 place' : `${count} places`
-      return { ok: true, text: `edited ${path} (${places})`, changes: [{ path, change: 'modified' }] }
+    write_file: {
+      writes: ['path'],
+      run: (root, task) => write(root, task, Buffer.from(asString(task.input.content))),
+    },
+    put_file: {
+      writes: ['path'],
+      run: (root, task) => write(root, task, Buffer.from(asString(task.input.base64), 'base64')),
     },
 
-    async copy(root, task) {
-      const { from, to, fromPath, toPath } = way(root, task)
-      if (insideRoot(contentPlace(from), ownPlace(to))) throw inItself(task)
-      await keep(root, task.turn, to)
-      const isEffect = isDir(from) && existsSync(join(from, EFFECT_META))
-      if (isEffect) {
-        mkdirSync(to, { recursive: true })
-        for (const name of readdirSync(from))
-          if (name !== 'output') await clone(join(from, name), join(to, name))
-      } else await clone(from, to)
-      const id = isEffect ? renewEffect(to, from) : null
-      return {
-        ok: true,
-        json: { path: toPath, ...(id && { id }) },
-        changes: [{ path: toPath, change: 'copied', from: fromPath }],
-      }
+    edit_file: {
+      writes: ['path'],
+      async run(root, task) {
+        const { input } = task
+        const place = resolveInside(root, input.path)
+        if (!isPlainFile(place)) throw new Error(`${input.path} is not a file`)
+        const target = contentPlace(place)
+        const path = relOf(root, place)
+        const edit = { old: asString(input.old), new: asString(input.new), all: input.all === true }
+        const { bytes, count } = editedFile(await readFile(target), edit, path)
+        await keep(root, task.turn, target)
+        writeAtomic(target, bytes, { flush: true })
+        const places = count === 1 ? '1 place' : `${count} places`
+        return { ok: true, text: `edited ${path} (${places})`, changes: [{ path, change: 'modified' }] }
+      },
     },
 
-    async move(root, task) {
-      const { from, to, fromPath, toPath } = way(root, task)
-      if (insideRoot(ownPlace(from), ownPlace(to))) throw inItself(task)
-      await keep(root, task.turn, from, to)
-      mkdirSync(dirname(to), { recursive: true })
-      renameSync(from, to)
-      return {
-        ok: true,
-        text: `moved ${fromPath} to ${toPath}`,
-        changes: [{ path: toPath, change: 'moved', from: fromPath }],
-      }
+    copy: {
+      writes: ['to'],
+      async run(root, task) {
+        const { from, to, fromPath, toPath } = way(root, task)
+        if (insideRoot(contentPlace(from), ownPlace(to))) throw inItself(task)
+        await keep(root, task.turn, to)
+        const isEffect = isDir(from) && existsSync(join(from, EFFECT_META))
+        if (isEffect) {
+          mkdirSync(to, { recursive: true })
+          for (const name of readdirSync(from))
+            if (name !== 'output') await clone(join(from, name), join(to, name))
+        } else await clone(from, to)
+        const id = isEffect ? renewEffect(to, from) : null
+        return {
+          ok: true,
+          json: { path: toPath, ...(id && { id }) },
+          changes: [{ path: toPath, change: 'copied', from: fromPath }],
+        }
+      },
     },
 
-    async trash(root, task) {
-      const place = resolveInside(root, task.input.path)
-      if (!exists(place)) throw new Error(`${task.input.path} does not exist`)
-      await keep(root, task.turn, place)
-      await trash(place)
-      const path = relOf(root, place)
-      return { ok: true, text: `moved ${path} to the Trash`, changes: [{ path, change: 'trashed' }] }
+    move: {
+      writes: ['from', 'to'],
+      async run(root, task) {
+        const { from, to, fromPath, toPath } = way(root, task)
+        if (insideRoot(ownPlace(from), ownPlace(to))) throw inItself(task)
+        await keep(root, task.turn, from, to)
+        mkdirSync(dirname(to), { recursive: true })
+        renameSync(from, to)
+        return {
+          ok: true,
+          text: `moved ${fromPath} to ${toPath}`,
+          changes: [{ path: toPath, change: 'moved', from: fromPath }],
+        }
+      },
+    },
+
+    trash: {
+      writes: ['path'],
+      async run(root, task) {
+        const place = resolveInside(root, task.input.path)
+        if (!exists(place)) throw new Error(`${task.input.path} does not exist`)
+        await keep(root, task.turn, place)
+        await trash(place)
+        const path = relOf(root, place)
+        return { ok: true, text: `moved ${path} to the Trash`, changes: [{ path, change: 'trashed' }] }
+      },
     },
   } satisfies Record<string, Tool>
 }

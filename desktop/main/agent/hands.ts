@@ -1,6 +1,7 @@
 // Carries out the tool calls of an AI agent on this computer. Every place that a tool changes is backed up first in
 // the turn it belongs to, so that the member can take the whole turn back.
 
+import type { AgentTool } from '../../../shared/agentTools'
 import { messageOf } from '../../../shared/narrow'
 import { report } from '../base/report'
 import { slots } from '../base/turns'
@@ -25,28 +26,32 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
   const backups = createTurnBackups()
   /** From looking at a place to changing it nobody else changes it: what was seen is still true. */
   const alone = slots(1)
-  const oneByOne = (tools: Record<string, Tool>): Record<string, Tool> =>
-    Object.fromEntries(
-      Object.entries(tools).map(([name, tool]) => [name, (root, task) => alone(() => tool(root, task))]),
-    )
+  function oneByOne<Name extends AgentTool>(tools: Record<Name, Tool>) {
+    const entries = Object.entries<Tool>(tools).map(([name, { writes, run }]): [string, Tool] => [
+      name,
+      { writes, run: (root, task) => alone(() => run(root, task)) },
+    ])
+    return Object.fromEntries(entries) as Record<Name, Tool>
+  }
   const stillTest = createStillTest(machine, backups, alone)
-  const tools = new Map<string, Tool>(
-    Object.entries({
-      ...readingTools,
-      ...oneByOne({ ...changingTools(backups, machine.trash), new_effect: newEffectTool(backups) }),
-      ...eyeTools(machine.video, backups, stillTest, machine.folderOf),
-      build: buildTool(machine, stillTest),
-      run_command: (root, task) => runCommand(task, root, machine, backups),
-    } satisfies Record<string, Tool>),
-  )
+  const tools: Record<AgentTool, Tool> = {
+    ...readingTools,
+    ...oneByOne({ ...changingTools(backups, machine.trash), new_effect: newEffectTool(backups) }),
+    ...eyeTools(machine.video, backups, stillTest, machine.folderOf),
+    build: buildTool(machine, stillTest),
+    run_command: { writes: ['cwd'], run: (root, task) => runCommand(task, root, machine, backups) },
+  }
+  const toolOf = ({ tool }: AgentTask) => (Object.hasOwn(tools, tool) ? tools[tool as AgentTool] : null)
   const rootNow = () => realpath(workspace())
 
   return {
+    /** The places that a task is about to change, as far as they may lie in an effect. */
+    placesWritten: (task: AgentTask) => (toolOf(task)?.writes ?? []).map(field => task.input[field]),
     async run(task: AgentTask): Promise<ToolAnswer> {
       try {
-        const tool = tools.get(task.tool)
+        const tool = toolOf(task)
         if (!tool) throw new Error(`unknown tool ${task.tool}`)
-        return await tool(rootNow(), task)
+        return await tool.run(rootNow(), task)
       } catch (error) {
         return { ok: false, error: messageOf(error) } // the agent hears of it, and tries another way
       }

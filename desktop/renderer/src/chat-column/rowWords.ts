@@ -26,6 +26,7 @@ const TOOLS: Record<Tool, [kind: StepKind, target: string[]]> = {
   new_effect: ['copy', ['name']],
   build: ['build', OF_EFFECT],
   render: ['render', OF_EFFECT],
+  study: ['video', OF_EFFECT],
   fit: ['render', OF_EFFECT],
   sheet: ['video', ['project']],
   frame: ['video', ['project']],

@@ -1,8 +1,11 @@
 // The chat: its column, the live rows of an answer, the agent’s steps and the AI choice.
+import type { AgentTool } from '../../../../shared/agentTools'
 import { say } from './say'
 
 export type StepKind =
   'command' | 'read' | 'write' | 'copy' | 'trash' | 'build' | 'render' | 'video' | 'other'
+/** What the server's agent does without this computer. */
+type ServerTool = 'read_reference' | 'add_font' | 'finish'
 export type StepCounts = Partial<Record<StepKind, number>>
 
 /** One phrase for each kind of step that occurred, in the order of `phrases`. */
@@ -89,6 +92,7 @@ export const en = {
       new_effect: 'New effect',
       build: 'Built',
       render: 'Drew',
+      study: 'Studied',
       fit: 'Compared with the video',
       sheet: 'Looked at the video',
       frame: 'Took frames of',
@@ -96,7 +100,7 @@ export const en = {
       export: 'Exported',
       run_command: 'Ran',
       finish: 'Finished as',
-    },
+    } satisfies Record<AgentTool | ServerTool, string>,
     ended: {
       credits: 'Stopped: out of credits. This is what it did until then.',
       'cost-cap': "Stopped at this turn's spending limit.",
@@ -221,6 +225,7 @@ export const zh: typeof en = {
       new_effect: '新建特效',
       build: '打包',
       render: '渲帧',
+      study: '分析',
       fit: '和原片对比',
       sheet: '看视频',
       frame: '取帧',

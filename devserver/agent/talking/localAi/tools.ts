@@ -1,5 +1,6 @@
 // What an AI is told about the tools that the member's computer carries out.
 
+import type { AgentTool } from '../../../../shared/agentTools'
 import type { ToolFacts } from './relay'
 
 const text = (description: string) => ({ type: 'string', description })
@@ -20,33 +21,29 @@ const stretch = {
   end: number('Where it ends, in seconds.'),
 }
 
-const tool = (name: string, description: string, properties: object, required: string[]): ToolFacts => ({
-  name,
+type Told = Omit<ToolFacts, 'name'>
+const tool = (description: string, properties: object, required: string[]): Told => ({
   description,
   input_schema: { type: 'object', properties, required },
 })
 
-const tools: ToolFacts[] = [
-  tool(
-    'list_files',
+const TOOLS: Record<AgentTool, Told> = {
+  list_files: tool(
     'Lists a folder: a path on each line, folders with "/" behind, files with their size in bytes.',
     { path: text('The folder. Empty: the whole workspace.'), recursive: flag('Also what lies deeper.') },
     [],
   ),
-  tool(
-    'read_file',
+  read_file: tool(
     'Reads a text file, or shows a picture (PNG, JPEG, WebP).',
     { path, offset: number('The first line, from 1.'), limit: number('How many lines.') },
     ['path'],
   ),
-  tool(
-    'write_file',
+  write_file: tool(
     'Writes a whole text file and makes its folders.',
     { path, content: text('All of its text.') },
     ['path', 'content'],
   ),
-  tool(
-    'edit_file',
+  edit_file: tool(
     'Replaces a text in a file. It must stand there exactly once, unless `all` is true.',
     {
       path,
@@ -56,22 +53,19 @@ const tools: ToolFacts[] = [
     },
     ['path', 'old', 'new'],
   ),
-  tool(
-    'put_file',
+  put_file: tool(
     'Writes a file of bytes, such as a picture.',
     { path, base64: text('The bytes in base64.') },
     ['path', 'base64'],
   ),
-  tool(
-    'copy',
+  copy: tool(
     'Copies a file or folder. A copied effect gets an identity of its own.',
     { from: path, to: path },
     ['from', 'to'],
   ),
-  tool('move', 'Moves or renames a file or folder.', { from: path, to: path }, ['from', 'to']),
-  tool('trash', "Moves a file or folder to the computer's Trash.", { path }, ['path']),
-  tool(
-    'new_effect',
+  move: tool('Moves or renames a file or folder.', { from: path, to: path }, ['from', 'to']),
+  trash: tool("Moves a file or folder to the computer's Trash.", { path }, ['path']),
+  new_effect: tool(
     'Begins an effect in the library and answers its `folder` and `id`.',
     {
       name: text('Its name.'),
@@ -84,8 +78,7 @@ const tools: ToolFacts[] = [
     },
     ['name', 'canvas'],
   ),
-  tool(
-    'study',
+  study: tool(
     "Measures an effect in its video frame by frame: when and where it is, how it moves, its colours and, where the computer can read text, its words and fonts. Answers a report, pictures and the texts of the effect's main files. In an effect without parts it also writes a first draft: values into template.json, a cue into content.json, and helpers for drawing into src/kit.tsx. Takes up to a minute.",
     {
       effect,
@@ -104,8 +97,7 @@ const tools: ToolFacts[] = [
     },
     ['effect', 'project'],
   ),
-  tool(
-    'fit',
+  fit: tool(
     'Compares a cue of an effect with its video frame by frame, corrects numbers in template.json where that brings both together, and builds. Answers what was changed and what is still different (in Chinese), with pictures. Takes up to two minutes: use it once the effect looks right at first sight.',
     {
       effect,
@@ -120,8 +112,7 @@ const tools: ToolFacts[] = [
     },
     ['effect', 'project', 'cue'],
   ),
-  tool(
-    'sheet',
+  sheet: tool(
     'Many small frames of a stretch of the video in one picture, each with its time.',
     {
       project,
@@ -131,14 +122,12 @@ const tools: ToolFacts[] = [
     },
     ['project'],
   ),
-  tool(
-    'frame',
+  frame: tool(
     'Frames of the video, 16 at most, whole or a part of them, in full size.',
     { project, times: times('Seconds.'), region, scale: number('0.1 to 8; larger shows single pixels.') },
     ['project', 'times'],
   ),
-  tool(
-    'measure',
+  measure: tool(
     'Runs your JavaScript over the pixels of frames and answers what it returns. The code is the body of an async function with `frames` and `help`. A frame is {t, x0, y0, width, height, data}: its second, the place of its region in the video, and RGBA bytes. help.px(frame, x, y) gives the pixel at a place of the region, help.near(a, b, tolerance) compares two, help.bbox(frame, (r, g, b, a) => boolean) gives the box {x, y, w, h, count} of fitting pixels in the pixels of the video or null, help.hex(pixel) gives "#RRGGBB".',
     {
       project,
@@ -150,14 +139,12 @@ const tools: ToolFacts[] = [
     },
     ['project', 'code'],
   ),
-  tool(
-    'build',
+  build: tool(
     'Builds an effect after a change. Answers ok, or errors with file, line and message.',
     { effect },
     ['effect'],
   ),
-  tool(
-    'render',
+  render: tool(
     "Draws an effect at the given seconds of its content.json. With `project` each row shows the original, the effect half transparent over it, and the effect alone; `drawn` is the box of what it draws, in its own pixels. Builds first when that's needed.",
     {
       effect,
@@ -167,8 +154,7 @@ const tools: ToolFacts[] = [
     },
     ['effect'],
   ),
-  tool(
-    'export',
+  export: tool(
     'Writes a cue of an effect as a transparent picture or video, and answers its path.',
     {
       effect,
@@ -177,18 +163,18 @@ const tools: ToolFacts[] = [
     },
     ['effect', 'format'],
   ),
-]
-
-const runCommand = tool(
-  'run_command',
-  "Runs a command of the computer's shell. The member may have to allow it first. Answers the exit code and the output.",
-  {
-    command: text('The command.'),
-    cwd: text('The folder below the workspace to run it in.'),
-    timeout: number('Seconds until it is ended; 600 when left out.'),
-  },
-  ['command'],
-)
+  run_command: tool(
+    "Runs a command of the computer's shell. The member may have to allow it first. Answers the exit code and the output.",
+    {
+      command: text('The command.'),
+      cwd: text('The folder below the workspace to run it in.'),
+      timeout: number('Seconds until it is ended; 600 when left out.'),
+    },
+    ['command'],
+  ),
+}
 
 export const toolsFor = ({ runCommands }: { runCommands?: boolean }): ToolFacts[] =>
-  runCommands ? [...tools, runCommand] : tools
+  Object.entries(TOOLS)
+    .map(([name, told]) => ({ name, ...told }))
+    .filter(({ name }) => runCommands || name !== 'run_command')
