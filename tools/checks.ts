@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { repoDir } from './build'
-import { houseFaults, readHouse } from './house'
+import { houseFaults, missingOnMap, readHouse, readMap } from './house'
 
 export type Check = { name: string; exitCode: number; output: string }
 
@@ -12,7 +12,8 @@ export async function runChecks({ write = false } = {}): Promise<Check[]> {
     runTool('@biomejs/biome/bin/biome', ['check', ...(write ? ['--write'] : []), '.'], { quiet: true }),
     runTool('typescript/bin/tsc', ['--noEmit'], { quiet: true }),
   ])
-  const faults = houseFaults(readHouse())
+  const house = readHouse()
+  const faults = [...houseFaults(house), ...missingOnMap(house, readMap())]
   return [
     { name: 'Format and lint', ...linted },
     { name: 'Types', ...typed },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { houseFaults } from './house'
+import { houseFaults, missingOnMap } from './house'
 
 const page = 'desktop/renderer/src'
 test.each([
@@ -26,6 +26,13 @@ test.each([
   const faults = houseFaults([{ path, text }])
   if (fault) expect(faults).toEqual([expect.stringContaining(fault)])
   else expect(faults).toEqual([])
+})
+
+test('a folder of many files is on the map', () => {
+  const files = Array.from({ length: 11 }, (_, index) => ({ path: `film/new/a${index}.ts`, text: '' }))
+  expect(missingOnMap(files, 'See `film/new/`.')).toEqual([])
+  expect(missingOnMap(files, 'See `film/`.')).toEqual([expect.stringContaining('film/new: ')])
+  expect(missingOnMap(files.slice(1), '')).toEqual([])
 })
 
 test('two names that only case or ending tells apart are one name elsewhere', () => {

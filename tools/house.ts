@@ -101,6 +101,9 @@ const FLOORS: Record<string, string[]> = {
 /** The one file that puts core and shell together. */
 const JOINTS = ['desktop/main/main.ts']
 
+/** So many files in one folder need a word on what they are. */
+const LARGE = 10
+
 const IMPORT = /(?:from|import)\s*\(?\s*'([^']+)'/g
 
 export type SourceFile = { path: string; text: string }
@@ -117,8 +120,23 @@ export function readHouse(): SourceFile[] {
   )
 }
 
+export const readMap = () =>
+  ['README.md', 'docs/house.md'].map(name => readFileSync(join(repoDir, name), 'utf8')).join('\n')
+
 export function houseFaults(files: readonly SourceFile[]): string[] {
   return [...sameNames(files.map(file => file.path)), ...files.flatMap(wrongImports), ...circles(files)]
+}
+
+/** A newcomer finds a large room only when the map leads there. */
+export function missingOnMap(files: readonly SourceFile[], map: string): string[] {
+  const counts = new Map<string, number>()
+  for (const { path } of files) counts.set(dirname(path), (counts.get(dirname(path)) ?? 0) + 1)
+  return [...counts]
+    .filter(([folder, count]) => count > LARGE && !map.includes(`${folder.split('/').at(-1)}/`))
+    .map(
+      ([folder]) =>
+        `${folder}: holds more than ${LARGE} files and stands neither in README.md nor in docs/house.md`,
+    )
 }
 
 /** Files that need each other, if only by way of others, can be read and changed only together. */
