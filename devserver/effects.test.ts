@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import type { LibraryEntry } from './library'
+import type { LibraryEntry } from '../shared/server/styleLibrary'
 import { clientOf, withServer } from './testServer'
 
 const id = '0123456789'

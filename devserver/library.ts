@@ -4,37 +4,10 @@
 import type { ElementKind } from '../shared/effectFormat'
 import { ELEMENT_KINDS } from '../shared/effectFormat'
 import { asList, asString } from '../shared/narrow'
+import type { LibraryEntry, Look } from '../shared/server/styleLibrary'
 import { canonical, standardOf } from '../shared/vocabulary'
 import type { Collection } from './collection'
 import type { Routes } from './routes'
-
-type Look = {
-  kind: 'regular' | 'flower'
-  color: string
-  box: boolean
-  boxColor?: string
-  y: number
-  size: number
-  stroke?: string
-}
-type PackRef = { pack: string; index: number; clip: boolean; hash: string; width: number; height: number }
-
-export type LibraryClass = {
-  kind: ElementKind
-  title: string
-  note?: string
-  tags: string[]
-  keywords?: string[]
-  formerly?: string[]
-  look?: Look
-  effect?: PackRef
-}
-export type LibraryEntry = {
-  folder: string
-  title: string
-  set?: string
-  classes: Record<string, LibraryClass>
-}
 
 const captionLook: Look = {
   kind: 'regular',

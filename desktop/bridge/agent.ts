@@ -1,8 +1,8 @@
 // The hands of the server's agent on this computer, and the effects that it makes with them.
 
 import type { Cue } from '../../shared/effectFormat'
+import type { AiPick } from '../../shared/server/aiChoices'
 import type { NamesLanguage } from './account'
-import type { AiPick } from './ai'
 import { call, pushed } from './call'
 import type { QueueAnswer } from './exports'
 

@@ -2,7 +2,6 @@
 
 import { call, pushed } from './call'
 
-export type AiPick = { model: string; effort: string }
 export type LocalAiState = { on: boolean; installed: boolean; ready: boolean }
 
 export const aiCalls = {

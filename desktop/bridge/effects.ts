@@ -2,10 +2,10 @@
 
 import type { Cue, EffectOrigin, EffectProblem } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
+import type { Box } from '../../shared/server/finder'
 import type { NamesLanguage } from './account'
 import { call, pushed } from './call'
 import type { QueueAnswer } from './exports'
-import type { Box } from './found'
 
 export type EffectBuild = { state: 'none' | 'building' | 'ok' | 'failed'; errors: string[] }
 export type EffectStill = {

@@ -1,10 +1,11 @@
 // The two steps that find the effects of a video, and what all finder runs share: progress and cancelling.
 
 import type { JsonRecord } from '../../shared/narrow'
+import type { AiPick } from '../../shared/server/aiChoices'
+import type { ChosenSegment } from '../../shared/server/finder'
 import type { NamesLanguage, ServerAnswer } from './account'
-import type { AiPick } from './ai'
 import { call, pushed } from './call'
-import type { ChosenSegment, FoundElements, FoundSegments } from './found'
+import type { FoundElements, FoundSegments } from './found'
 
 export type ProgressMessage = {
   id: string

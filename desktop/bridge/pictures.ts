@@ -1,8 +1,8 @@
 // Finding the elements of a picture, and making effects of them.
 
 import type { JsonRecord } from '../../shared/narrow'
+import type { AiPick } from '../../shared/server/aiChoices'
 import type { NamesLanguage, ServerAnswer } from './account'
-import type { AiPick } from './ai'
 import { call } from './call'
 import type { FoundElements, SegmentKind } from './found'
 

@@ -1,27 +1,10 @@
 // The projects of both hubs: how they come in, what this computer knows of them, and the folder they lie in.
 
 import type { JsonRecord } from '../../shared/narrow'
+import type { Hub, Project } from '../../shared/server/projects'
 import type { ServerAnswer } from './account'
 import { call, pushed } from './call'
 
-export type Hub = 'get' | 'add'
-
-/** The server's row of a project, as the project list holds it. */
-export type Project = {
-  id: string
-  hub: Hub
-  name: string
-  folder: string
-  fileName: string | null
-  duration: number | null
-  status: 'new' | 'queued' | 'running' | 'done' | 'failed'
-  error: string | null
-  errorCode?: string
-  endReason: string | null
-  hasResult: boolean
-  createdAt?: number
-  updatedAt: number
-}
 export type PendingImport = {
   hub: Hub
   name: string

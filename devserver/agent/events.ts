@@ -1,10 +1,8 @@
 // What an agent's turn tells whoever follows it: a list of events, each a kind and a text.
 
 import { asString, isNumber, isRecord, type JsonRecord } from '../../shared/narrow'
+import type { ChatEvent, FileChange } from '../../shared/server/agent'
 
-export type ChatEvent = { kind: string; text: string }
-export type LiveEvent = ChatEvent & { seq: number }
-export type FileChange = { path: string; change: string; from?: string }
 export type Picture = { type: string; data: Buffer; label: string }
 /** What a computer answered to a tool call. */
 export type ToolAnswer = {

@@ -5,19 +5,12 @@ import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../shared/narrow'
+import type { ChatEvent, FileChange, LiveEvent } from '../../shared/server/agent'
 import { createBell } from '../bell'
 import { openRecords, type Rising } from '../files'
 import { notFound } from '../refusal'
 import { type Call, fileAnswer, type Routes } from '../routes'
-import {
-  beginEvent,
-  type ChatEvent,
-  endEvents,
-  type FileChange,
-  type LiveEvent,
-  type ToolAnswer,
-  wholeEvents,
-} from './events'
+import { beginEvent, endEvents, type ToolAnswer, wholeEvents } from './events'
 
 export type Phase = 'look' | 'write' | 'refine' | 'check' | 'serve'
 export type MadeEffect = { id: string; folder: string; class?: string; words?: string }

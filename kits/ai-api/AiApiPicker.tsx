@@ -1,6 +1,7 @@
+import type { AiChoices, AiPick } from '../../shared/server/aiChoices'
 import { AiProviderIcon } from '../ai-icons/AiProviderIcon'
 import { AiPicker } from '../ai-picker/AiPicker'
-import { type AiChoices, type AiPick, offersModel } from './aiPick'
+import { offersModel } from './aiPick'
 
 export type AiPickerWords = {
   picker: string

@@ -1,15 +1,6 @@
 // Which AI the member chose, out of what the server offers.
 import { isRecord } from '../../shared/narrow'
-
-export type AiPick = { model: string; effort: string }
-export type AiProvider = { id: string; name: string; models: { id: string; name: string }[] }
-export type AiChoices = {
-  providers: AiProvider[]
-  efforts: string[]
-  /** What the server takes when nothing is chosen. */
-  model: string
-  effort: string
-}
+import type { AiChoices, AiPick, AiProvider } from '../../shared/server/aiChoices'
 
 export const offersModel = (provider: AiProvider, model: string) =>
   provider.models.some(({ id }) => id === model)

@@ -1,8 +1,8 @@
 // Folds an agent's turn, as it streams in, into rows that a screen can draw at any moment: paragraphs, thoughts and a
 // row for each call of a tool. Rows are replaced and never changed, so whoever holds one knows whether it is news; the
 // work for an event does not grow with the turn.
+import type { ChatEvent } from '../../shared/server/agent'
 import {
-  type ChatEvent,
   parseRetry,
   parseStep,
   parseToolFacts,

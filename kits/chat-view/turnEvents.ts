@@ -2,9 +2,6 @@
 // what does not pass its check is left out here and never met again.
 import { asList, isNumber, isRecord, type JsonRecord } from '../../shared/narrow'
 
-export type ChatEvent = { kind: string; text: string }
-export type LiveEvent = ChatEvent & { seq: number }
-
 const STEP_KINDS = ['read', 'edit', 'run', 'commit', 'browse', 'other'] as const
 const STEP_STATUSES = ['running', 'ok', 'failed'] as const
 export type StepStatus = (typeof STEP_STATUSES)[number]

@@ -8,3 +8,7 @@ export type LedgerRow = {
   reason: string
   amount: number
 }
+
+export type CreditCalls = {
+  'GET /api/credits': { answer: { balance: number; ledger: LedgerRow[] } }
+}

@@ -13,3 +13,7 @@ export type TaskRun = {
   taskId: string | null
   part: number | null
 }
+
+export type WorkCalls = {
+  'GET /api/tasks': { answer: { tasks: TaskRun[] } }
+}

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
-import type { Project } from '../../desktop/bridge/projects'
+import type { Project } from '../../shared/server/projects'
 import type { DrivenPage } from '../drivenPage'
 
 declare const lumaquill: Bridge

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
-import type { Span } from '../../bridge/found'
+import type { Span } from '../../../shared/server/finder'
 import { readJson } from '../base/jsonFiles'
 import { pause } from '../base/pause'
 import { RESULT } from '../projects/projectFolders'

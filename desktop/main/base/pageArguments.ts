@@ -1,9 +1,10 @@
 // What the handlers of the bridge share in reading the page's arguments.
 
 import { asList, isNumber, isRecord } from '../../../shared/narrow'
+import type { AiPick } from '../../../shared/server/aiChoices'
+import type { ChosenSegment, Span } from '../../../shared/server/finder'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
-import type { AiPick } from '../../bridge/ai'
-import type { ChosenSegment, SegmentKind, Span } from '../../bridge/found'
+import type { SegmentKind } from '../../bridge/found'
 
 export const MAX_TEXT_CHARS = 5_000_000
 export const isSavableText = (value: unknown): value is string =>

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChosenSegment } from '../../bridge/found'
-import type { ResultLine } from '../../bridge/videoResult'
+import type { ChosenSegment, ResultLine } from '../../../shared/server/finder'
 import { localResult } from './localResult'
 
 const segment = (title: string, from: number, to: number, kind: ChosenSegment['kind'] = 'regular') => ({

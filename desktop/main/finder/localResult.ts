@@ -1,6 +1,6 @@
+import type { ChosenSegment, ResultLine, Span } from '../../../shared/server/finder'
 import type { NamesLanguage } from '../../bridge/account'
-import type { ChosenSegment, Span } from '../../bridge/found'
-import type { GetHubResult, ResultLine, ResultStyle } from '../../bridge/videoResult'
+import type { GetHubResult, ResultStyle } from '../../bridge/videoResult'
 
 type Still = { i: number; t: number }
 

@@ -1,4 +1,4 @@
-import type { Span } from '../../bridge/found'
+import type { Span } from '../../../shared/server/finder'
 import { SCAN_MAX_EDGE, STILL_EVERY, STILL_MAX_EDGE, type StillRun, type VideoPart } from '../media/stills'
 
 export const SCAN_EVERY = 0.2

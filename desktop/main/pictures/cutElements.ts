@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { PictureElement } from '../../../shared/server/finder'
 import type { NamesLanguage } from '../../bridge/account'
-import type { PictureElement } from '../../bridge/found'
 import { BACKGROUND, type ElementCuts } from '../kit/pictures/elementFolder'
 import { STILL_MAX_EDGE } from '../media/stills'
 import { freeTitle, NAMES } from './finderNames'

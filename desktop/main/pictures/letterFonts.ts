@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeAtomic } from '../../../shared/node/wholeFile'
-import type { PictureElement } from '../../bridge/found'
+import type { PictureElement } from '../../../shared/server/finder'
 import { report } from '../base/report'
 import type { ElementLetters } from '../kit/pictures/elementFolder'
 import type { FontFamilies } from '../media/fontFamilies'

@@ -3,7 +3,7 @@
 
 import { ELEMENT_KINDS } from '../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
-import type { Box, PictureElement } from '../../bridge/found'
+import type { Box, PictureElement } from '../../../shared/server/finder'
 import type { HiddenElement, Outline, Pieces } from '../kit/pictures/elementFolder'
 import { freeTitle } from './finderNames'
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
-import type { Hub, LocalProjectFacts, Project, RenameAnswer } from '../../bridge/projects'
+import type { Hub, Project } from '../../../shared/server/projects'
+import type { LocalProjectFacts, RenameAnswer } from '../../bridge/projects'
 import { clearParts } from '../base/hiddenParts'
 import { merged } from '../base/merged'
 import { orReport, report, reportUnless } from '../base/report'

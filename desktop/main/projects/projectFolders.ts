@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { isRecord } from '../../../shared/narrow'
 import { IS_WINDOWS } from '../../../shared/node/platform'
 import { isProjectId } from '../../../shared/projectIds'
-import type { Hub } from '../../bridge/projects'
+import type { Hub } from '../../../shared/server/projects'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'

@@ -1,6 +1,6 @@
 // Rectangles of a picture, and what covers them. Maps run row by row, an entry for each pixel of their area.
 
-import type { Box } from '../../../bridge/found'
+import type { Box } from '../../../../shared/server/finder'
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 

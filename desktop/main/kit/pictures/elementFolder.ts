@@ -2,7 +2,7 @@
 // Elements come back to front. Their places are fractions of the picture; cut-outs count pixels of `picture.png`.
 
 import type { Curve } from '../../../../in-page/letters/layLetters'
-import type { Box, PictureElement } from '../../../bridge/found'
+import type { Box, PictureElement } from '../../../../shared/server/finder'
 
 /** The element that shows the picture without all others. */
 export const BACKGROUND = 'E0'

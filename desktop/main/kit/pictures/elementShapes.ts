@@ -1,6 +1,6 @@
 // A picture's elements as somebody named and drew them, before anyone looks at the pixels.
 
-import type { Box } from '../../../bridge/found'
+import type { Box } from '../../../../shared/server/finder'
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area } from '../video/colorAreas'
 import { areaAround, common, eachCommon, rectOf } from './areas'

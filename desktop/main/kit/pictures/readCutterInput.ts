@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { PictureElement } from '../../../bridge/found'
+import type { PictureElement } from '../../../../shared/server/finder'
 import { readJson } from '../../base/jsonFiles'
 import type { SubjectMask } from './areas'
 import type { CutterInput } from './covers'

@@ -1,5 +1,5 @@
 import { AiApiPicker } from '../../../../kits/ai-api/AiApiPicker'
-import type { AiChoices, AiPick } from '../../../../kits/ai-api/aiPick'
+import type { AiChoices, AiPick } from '../../../../shared/server/aiChoices'
 import { useStrings } from '../words/useStrings'
 
 export function AiPicker(props: {

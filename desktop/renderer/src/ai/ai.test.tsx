@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test } from 'vitest'
-import { type AiChoices, type AiPick, resolvePick } from '../../../../kits/ai-api/aiPick'
+import { resolvePick } from '../../../../kits/ai-api/aiPick'
+import type { AiChoices, AiPick } from '../../../../shared/server/aiChoices'
 import { setState } from '../state/appState'
 import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { AiPicker } from './AiPicker'

@@ -1,17 +1,9 @@
 // The member's choice of AI for each kind of work.
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
-import {
-  type AiChoices,
-  type AiPick,
-  keepPick,
-  resolvePick,
-  storedPick,
-} from '../../../../kits/ai-api/aiPick'
+import { keepPick, resolvePick, storedPick } from '../../../../kits/ai-api/aiPick'
+import type { AiChoices, AiKind, AiPick } from '../../../../shared/server/aiChoices'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
-
-/** Finding, extracting and making effects, adding them to a video, and the chat itself. */
-export type AiKind = 'chat' | 'segments' | 'extract' | 'add'
 
 const storeKey = (kind: AiKind) => (kind === 'chat' ? 'lumaquill.chatAi' : `lumaquill.runAi.${kind}`)
 

@@ -1,45 +1,9 @@
 // Conversations and runs as the server tells them.
 import type { Facts, RecorderWords } from '../../../../kits/chat-view/agentRecorder'
-import type { ChatEvent, LiveEvent } from '../../../../kits/chat-view/turnEvents'
-import type { ChatChip } from '../state/appState'
+import type { AgentFacts, ChatMessage } from '../../../../shared/server/chat'
 import { langNow } from '../state/lang'
 import { failureText, stringsFor } from '../words/useStrings'
 
-export type FileChange = { path: string; change: string }
-export type AgentFacts = {
-  /** The name under which this computer keeps what the turn changed. */
-  turn?: string
-  /** The member took it back, and the files still have to be. */
-  restore?: boolean
-  attached?: { id: string; name: string }[]
-  canUndo?: boolean
-  changes?: FileChange[]
-  /** How many, or which. */
-  commands?: number | string[]
-  /** Earlier tries of the same message. */
-  tries?: string[]
-  events?: ChatEvent[]
-  /** The events are not all there. */
-  cut?: boolean
-  run?: string
-  end?: string
-  effect?: { id: string; folder: string }
-}
-export type ChatMessage = {
-  id: number
-  role: 'user' | 'ai'
-  text: string
-  chips?: ChatChip[]
-  status: string
-  live?: { run: string; events: LiveEvent[] }
-  endReason?: 'stopped' | 'lost'
-  errorCode?: string
-  error?: string
-  credits?: number
-  canUndo?: boolean
-  undone?: boolean
-  agent?: AgentFacts
-}
 export const commandCount = ({ commands }: AgentFacts) =>
   Array.isArray(commands) ? commands.length : (commands ?? 0)
 export const isRunning = ({ role, status }: ChatMessage) => role === 'user' && status === 'running'

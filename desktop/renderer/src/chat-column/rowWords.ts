@@ -3,9 +3,9 @@
 import type { TurnRow } from '../../../../kits/chat-view/agentRecorder'
 import type { ToolFacts } from '../../../../kits/chat-view/turnEvents'
 import { asString, isNumber } from '../../../../shared/narrow'
+import type { FileChange } from '../../../../shared/server/agent'
 import type { StepKind } from '../words/chat'
 import type { Strings } from '../words/tables'
-import type { FileChange } from './messages'
 
 type AgentWords = Strings['agent']
 type Tool = keyof AgentWords['verbs']

@@ -1,6 +1,7 @@
 // One conversation: read from the server, and followed event by event while the agent works in it.
 import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
-import type { LiveEvent } from '../../../../kits/chat-view/turnEvents'
+import type { LiveEvent } from '../../../../shared/server/agent'
+import type { ChatMessage } from '../../../../shared/server/chat'
 import { type ChatScope, onSaid } from '../chat/scopes'
 import { api } from '../state/api'
 import { bridge } from '../state/bridge'
@@ -8,7 +9,7 @@ import { createStore } from '../state/createStore'
 import { langNow } from '../state/lang'
 import { onBack, onForgotten } from '../state/member'
 import { stringsFor } from '../words/useStrings'
-import { type ChatMessage, failureWords, isRunning, recorderWords, withOld } from './messages'
+import { failureWords, isRunning, recorderWords, withOld } from './messages'
 
 /** Between two reads: while events stream in, and while only the end is waited for. */
 const LIVE_POLL_MS = 400

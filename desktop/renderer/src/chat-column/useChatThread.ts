@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { plainText } from '../../../../kits/chat-view/plainText'
+import type { ChatMessage } from '../../../../shared/server/chat'
 import { useChatAi } from '../ai/chatAi'
 import { emptyBox, enterBox } from '../chat/boxes'
 import { imagesAdded } from '../chat/chatImages'
@@ -13,7 +14,7 @@ import { loadProjects } from '../projects/list/loadProjects'
 import { ApiError, api } from '../state/api'
 import { getState } from '../state/appState'
 import { useFailureOf, useStrings } from '../words/useStrings'
-import { type ChatMessage, isRunning } from './messages'
+import { isRunning } from './messages'
 import { createThread, threadKey } from './thread'
 
 const NOTHING: readonly ChatMessage[] = []

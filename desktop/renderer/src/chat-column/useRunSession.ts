@@ -1,7 +1,7 @@
 // A run of the agent, read from the server and drawn again: earlier tries of a message, and turns kept in short form.
 import { useEffect, useState } from 'react'
 import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
-import type { ChatEvent, LiveEvent } from '../../../../kits/chat-view/turnEvents'
+import type { ChatEvent, LiveEvent } from '../../../../shared/server/agent'
 import { api } from '../state/api'
 import { langNow } from '../state/lang'
 import { stringsFor } from '../words/useStrings'

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type ChatChip, getState, setState } from '../state/appState'
+import type { ChatChip } from '../../../../shared/server/chat'
+import { getState, setState } from '../state/appState'
 import { forgetMember } from '../state/member'
 import { addChip, emptyBox, enterBox, unsentBoxes } from './boxes'
 

@@ -1,7 +1,8 @@
 // The chat has one composer and many conversations. Each keeps its own unsent words, chips and pictures: what the
 // composer holds belongs to the conversation on show and is put aside when another one comes.
 import { asList, asString, isRecord, type JsonRecord } from '../../../../shared/narrow'
-import { type ChatChip, type ChatImage, getState, listeners, setState } from '../state/appState'
+import type { ChatChip } from '../../../../shared/server/chat'
+import { type ChatImage, getState, listeners, setState } from '../state/appState'
 import { KEPT, readKept, writeKept } from '../state/kept'
 import { onForgotten } from '../state/member'
 

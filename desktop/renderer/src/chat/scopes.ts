@@ -1,8 +1,9 @@
 // What a conversation is about, and how anything on the page says something in it.
-import type { AiPick } from '../../../../kits/ai-api/aiPick'
-import type { Project } from '../../../bridge/projects'
+import type { AiPick } from '../../../../shared/server/aiChoices'
+import type { ChatChip } from '../../../../shared/server/chat'
+import type { Project } from '../../../../shared/server/projects'
 import { api } from '../state/api'
-import { type ChatChip, setState } from '../state/appState'
+import { setState } from '../state/appState'
 import { langNow } from '../state/lang'
 import { onForgotten } from '../state/member'
 

@@ -1,42 +1,13 @@
 // The style library: the server's styles that a member can put on a video. Beside it the links from found styles to the
 // effects made of them.
 import { useEffect, useState } from 'react'
+import type { LibraryClass, LibraryEntry } from '../../../../shared/server/styleLibrary'
 import { canonical } from '../../../../shared/vocabulary'
 import type { SegmentKind } from '../../../bridge/found'
-import type { Look } from '../../../bridge/videoResult'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
 import { KEPT, readKept, writeKept } from '../state/kept'
 
-/** The effect that draws a class: its place in the pack, and its canvas in pixels. */
-export type PackRef = {
-  pack: string
-  index: number
-  clip: boolean
-  hash: string
-  width: number
-  height: number
-}
-export type LibraryClass = {
-  kind: SegmentKind
-  title: string
-  note?: string
-  tags: string[]
-  keywords?: string[]
-  image?: string
-  /** Element ids under which the class was known before. */
-  formerly?: string[]
-  look?: Look
-  effect?: PackRef
-}
-export type LibraryEntry = {
-  folder: string
-  title: string
-  /** Entries of one set belong together. */
-  set?: string
-  focus?: number
-  classes: Record<string, LibraryClass>
-}
 export type ClassMeta = LibraryClass & { folder: string; cls: string; setTitle: string }
 
 let request: Promise<LibraryEntry[]> | null = null

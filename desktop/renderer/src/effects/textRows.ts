@@ -1,6 +1,6 @@
 // Cuts a text into words and rows, and finds when each was spoken.
 
-import type { Word } from '../../../bridge/videoResult'
+import type { Word } from '../../../../shared/server/finder'
 import { CJK } from '../player/cueText'
 
 export type SpokenWord = Pick<Word, 'w' | 's'>

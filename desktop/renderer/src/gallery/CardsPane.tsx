@@ -3,6 +3,7 @@
 import { ChevronDown, LayoutGrid, List, Share, Trash2 } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../kits/cn'
+import type { ChatChip } from '../../../../shared/server/chat'
 import type { ExportKind } from '../../../bridge/exports'
 import { Button } from '../components/ui/button'
 import {
@@ -17,7 +18,7 @@ import {
 import { type Point, PointerMenu, pointOf } from '../components/ui/pointerMenu'
 import { Segmented } from '../components/ui/segmented'
 import { useFlip } from '../lib/motion'
-import { type ChatChip, useStore } from '../state/appState'
+import { useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
 import { useActiveExport } from '../tasks/exports'
 import { useStrings } from '../words/useStrings'

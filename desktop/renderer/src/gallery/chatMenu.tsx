@@ -1,10 +1,10 @@
 // "Add to chat" in right-click menus.
 import { MessageSquarePlus } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
+import type { ChatChip } from '../../../../shared/server/chat'
 import { addChip } from '../chat/boxes'
 import { DropdownMenuItem } from '../components/ui/dropdownMenu'
 import { type Point, PointerMenu, pointOf } from '../components/ui/pointerMenu'
-import type { ChatChip } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 
 export function addToChat(chips: readonly ChatChip[]) {

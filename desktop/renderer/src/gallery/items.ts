@@ -2,10 +2,11 @@
 // beside it, in the language of the interface.
 import { EFFECT_ID } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
+import type { Preview } from '../../../../shared/server/collection'
 import { type Language, standardIn, standardOf } from '../../../../shared/vocabulary'
 import type { EffectView } from '../../../bridge/effects'
 import { wordsOfEffect } from '../effects/effectWords'
-import { type Preview, stringsIn } from '../player/pack'
+import { stringsIn } from '../player/pack'
 import { langNow } from '../state/lang'
 
 export type Section = 'special' | 'subtitle'

@@ -2,7 +2,7 @@
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import { HOWTO } from '../../../../shared/projectIds'
-import type { Project } from '../../../bridge/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { setState } from '../state/appState'
 import { isShown, show } from '../state/testPage'
 

@@ -20,7 +20,7 @@ import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/
 import { SidebarNav, SidebarTitleBar } from '../../../../kits/sidebar-nav/SidebarNav'
 import { SidebarBadge, SidebarNote, SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
 import { HOWTO } from '../../../../shared/projectIds'
-import type { Project } from '../../../bridge/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { useAdminPages } from '../admin/AdminPage'
 import { adminIcon, useAdminName } from '../admin/adminNames'
 import { LogoMark } from '../components/Logo'

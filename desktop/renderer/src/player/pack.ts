@@ -3,6 +3,7 @@
 import type { Cue } from '../../../../shared/effectFormat'
 import { cuesIn, recordIn } from '../../../../shared/effectRecords'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import type { Preview } from '../../../../shared/server/collection'
 
 export type EffectModule = {
   name: string
@@ -20,16 +21,6 @@ export type PackTemplate = {
   still: boolean
   canvas: JsonRecord
   effects: PackType[]
-}
-
-/** The server's description of one type of an effect. */
-export type Preview = {
-  class: string
-  name: string
-  count: number
-  width: number
-  height: number
-  clip: boolean
 }
 
 /** One type of an effect as the effect page offers it. */

@@ -3,7 +3,7 @@
 import { useEffect, useRef } from 'react'
 import { toast } from 'sonner'
 import { HOWTO } from '../../../../shared/projectIds'
-import type { Project } from '../../../bridge/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { RenameField } from '../components/ui/renameField'
 import { Segmented } from '../components/ui/segmented'
 import { HowtoHeader } from '../guides/HowtoScreens'

@@ -1,6 +1,6 @@
 // The open project: its folder, or the screen on which the member works on it now.
 import { useEffect } from 'react'
-import type { Project } from '../../../bridge/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { useStore } from '../state/appState'
 import { ovenLit } from '../state/projectMarks'
 import { isMade, isPicture, seen, useProject, useProjectLocal, useProjects } from '../state/projects'

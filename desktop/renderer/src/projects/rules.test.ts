@@ -1,17 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
-import type { PictureElement } from '../../../bridge/found'
+import type { PictureElement } from '../../../../shared/server/finder'
+import type { LibraryClass, LibraryEntry } from '../../../../shared/server/styleLibrary'
 import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
-import {
-  isEffectLink,
-  type LibraryClass,
-  type LibraryEntry,
-  loadLibrary,
-  metaOf,
-  rank,
-  rankLineEffects,
-  setOf,
-} from '../effects/styleLibrary'
+import { isEffectLink, loadLibrary, metaOf, rank, rankLineEffects, setOf } from '../effects/styleLibrary'
 import { keepPart, readPart } from '../state/projectMarks'
 import { scanUrl, stillsOf } from '../state/projectMedia'
 import { isPicture } from '../state/projects'

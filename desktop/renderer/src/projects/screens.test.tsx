@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
-import type { Project } from '../../../bridge/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { getState, setState } from '../state/appState'
 import { control, fakeBridge, isShown, pressKey, show } from '../state/testPage'
 import { DropAnywhere } from './DropAnywhere'

@@ -1,30 +1,11 @@
 // The page-wide state and the ways to move between pages.
 
+import type { Member } from '../../../../shared/server/accounts'
+import type { ChatChip } from '../../../../shared/server/chat'
+import type { Hub } from '../../../../shared/server/projects'
 import type { PrefsAnswer } from '../../../bridge/account'
-import type { Hub } from '../../../bridge/projects'
 import { createStore } from './createStore'
 
-/** The signed-in account as the server describes it. */
-export type Member = {
-  id: string
-  name: string
-  /** The member number. */
-  uid?: string | number
-  role?: string
-  email?: string
-  phone?: string
-  username?: string
-  localAi?: boolean
-  runCommands?: boolean
-}
-
-/** What the chat's composer holds; only the chat looks inside. */
-export type ChatChip = {
-  kind: 'location' | 'line' | 'regular' | 'style' | 'element'
-  id: string
-  label: string
-  text?: string
-}
 export type ChatImage = { id: string; name: string; type: string; data: string; src: string }
 
 /**

@@ -1,7 +1,8 @@
 // Who is signed in. The server is asked; the member it named last is kept, so that the next start need not wait.
 import { isRecord } from '../../../../shared/narrow'
+import type { Member } from '../../../../shared/server/accounts'
 import { ApiError, api, setReachedHandler, setSignedOutHandler } from './api'
-import { type AppState, getState, type Member, setState } from './appState'
+import { type AppState, getState, setState } from './appState'
 import { dropKept, KEPT, readKept, writeKept } from './kept'
 import { createServerWatch } from './serverWatch'
 

@@ -1,6 +1,6 @@
 // What the page remembers of a project beyond its own life.
 import { isNumber, isRecord } from '../../../../shared/narrow'
-import type { Span } from '../../../bridge/found'
+import type { Span } from '../../../../shared/server/finder'
 import { dropKept, readKept, writeKept } from './kept'
 
 const ovenKey = (id: string) => `lumaquill.oven.${id}`

@@ -1,6 +1,7 @@
 // Where the pictures and films of a project are: addresses of the ry scheme, which `ryAddress` turns into what the page
 // can load.
-import type { FoundSegments, Span } from '../../../bridge/found'
+import type { Span } from '../../../../shared/server/finder'
+import type { FoundSegments } from '../../../bridge/found'
 import type { GetHubResult } from '../../../bridge/videoResult'
 
 export const STRIP_FRAMES = 16

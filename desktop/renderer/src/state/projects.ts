@@ -4,7 +4,7 @@
 import { isRecord } from '../../../../shared/narrow'
 import { PICTURE_FILE } from '../../../../shared/pictureTypes'
 import { HOWTO } from '../../../../shared/projectIds'
-import type { Hub, Project } from '../../../bridge/projects'
+import type { Hub, Project } from '../../../../shared/server/projects'
 import { aiItemAttrs } from '../lib/aiItem'
 import { getState } from './appState'
 import { createStore } from './createStore'

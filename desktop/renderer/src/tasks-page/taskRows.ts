@@ -2,9 +2,9 @@
 // once.
 
 import { plainText } from '../../../../kits/chat-view/plainText'
+import type { Project } from '../../../../shared/server/projects'
 import type { TaskRun } from '../../../../shared/server/work'
 import type { ExportTask } from '../../../bridge/exports'
-import type { Project } from '../../../bridge/projects'
 import { openOutside } from '../components/openOutside'
 import { showPack } from '../gallery/store'
 import { percent } from '../lib/percent'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { Project } from '../../../../shared/server/projects'
 import type { TaskRun } from '../../../../shared/server/work'
 import type { ExportTask } from '../../../bridge/exports'
-import type { Project } from '../../../bridge/projects'
 import { en } from '../words/tables'
 import { summaryOf } from './TasksRow'
 import { taskLists } from './taskRows'

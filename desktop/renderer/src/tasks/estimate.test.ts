@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest'
+import type { Project } from '../../../../shared/server/projects'
 import type { ExportTask } from '../../../bridge/exports'
-import type { Project } from '../../../bridge/projects'
 import { makeTasksOf, share, workOf } from './estimate'
 import { activeExport, lastExport } from './exports'
 import { notePace, usualSeconds } from './pace'

@@ -1,7 +1,7 @@
 // How far the work on a project has come, as one number that never goes back while the work lasts. Steps on this
 // computer tell their progress; the server's AI tells none, so its share is guessed from how long it usually takes.
+import type { Project } from '../../../../shared/server/projects'
 import type { ExportTask } from '../../../bridge/exports'
-import type { Project } from '../../../bridge/projects'
 import type { ProjectLocal } from '../state/projects'
 import { isPicture } from '../state/projects'
 import { isActive } from './exports'

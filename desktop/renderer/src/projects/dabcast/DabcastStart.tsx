@@ -1,6 +1,6 @@
 // Where effects are added to a video: the video itself, and the button that starts the run.
 import { Captions, TriangleAlert } from 'lucide-react'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { AiPicker } from '../../ai/AiPicker'
 import { useChatAi } from '../../ai/chatAi'
 import { addCourse } from '../../art/courses'

@@ -2,7 +2,8 @@
 
 import { ChevronDown, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
-import type { Project } from '../../../../bridge/projects'
+import type { AddHubResult } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
 import { openOutside } from '../../components/openOutside'
 import { Ring } from '../../components/progress'
 import { Button } from '../../components/ui/button'
@@ -21,7 +22,7 @@ import { exportErrorText } from '../../tasks/errorWords'
 import { taskShare } from '../../tasks/estimate'
 import { useActiveExport, useLastExport } from '../../tasks/exports'
 import { useStrings } from '../../words/useStrings'
-import { type AddHubResult, type DrawnLines, exportCues, type RowsOf } from './drawnLines'
+import { type DrawnLines, exportCues, type RowsOf } from './drawnLines'
 
 const PROJECT_EXPORT = ['project-mp4', 'project-fcp'] as const
 

@@ -1,7 +1,7 @@
 // A plain caption over the video, where and as large as the film draws it.
 import type { Ref } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { Look } from '../../../../bridge/videoResult'
+import type { Look } from '../../../../../shared/server/styleLibrary'
 import { captionRows } from './captionRows'
 
 const percentOf = (height: number) => `${height * 100}cqh`

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { act } from 'react'
 import { expect, test } from 'vitest'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { AddHubResult, ResultLine } from '../../../../../shared/server/finder'
 import { control, fakeBridge, pressKey, show } from '../../state/testPage'
-import { type AddHubResult, drawnLines } from './drawnLines'
+import { drawnLines } from './drawnLines'
 import { LineList } from './LineList'
 
 test('one line is a stop of the keyboard, also the spoken one far away, and arrows lead on from it', async () => {

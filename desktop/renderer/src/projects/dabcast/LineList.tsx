@@ -1,10 +1,10 @@
 // All that is said in a video, line by line. With the keyboard one line at a time is a stop, and arrows lead to the others.
 import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { ResultLine } from '../../../../bridge/videoResult'
-import type { LibraryEntry } from '../../effects/styleLibrary'
+import type { AddHubResult, ResultLine } from '../../../../../shared/server/finder'
+import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
 import { useNear } from '../../gallery/previews'
-import type { AddHubResult, DrawnLines } from './drawnLines'
+import type { DrawnLines } from './drawnLines'
 import { LineRow } from './LineRow'
 
 export type Filter = 'all' | 'flower' | 'regular'

@@ -1,7 +1,7 @@
 // The line that is being spoken, over the video as it will be in the film.
 import { useLayoutEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
 import type { PackCues } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'

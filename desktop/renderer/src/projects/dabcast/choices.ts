@@ -1,6 +1,7 @@
 // Which style draws each line, as far as the member has chosen. The page shows a choice at once; the server is told
 // behind it.
 import { isRecord } from '../../../../../shared/narrow'
+import type { Choices } from '../../../../../shared/server/projects'
 import { ApiError, api } from '../../state/api'
 import { createStore } from '../../state/createStore'
 import { KEPT, keptById } from '../../state/kept'
@@ -8,12 +9,6 @@ import { onBack, onForgotten } from '../../state/member'
 import { rememberChoices } from '../result/readResult'
 import { type Latest, latest, type Sent } from './latest'
 
-export type Choices = {
-  /** Draws the regular captions; null is what the AI chose. */
-  regular: string | null
-  /** By line. Null is a regular caption; a line that is not here keeps what the AI chose. */
-  lines: Record<string, string | null>
-}
 export const choicesOf = (value: unknown): Choices => ({
   regular: isRecord(value) && typeof value.regular === 'string' ? value.regular : null,
   lines: isRecord(value) && isRecord(value.lines) ? (value.lines as Choices['lines']) : {},

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { LibraryEntry } from '../../effects/styleLibrary'
-import { type AddHubResult, drawnLines, exportCues } from './drawnLines'
+import type { AddHubResult } from '../../../../../shared/server/finder'
+import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
+import { drawnLines, exportCues } from './drawnLines'
 import { latest, type Sent } from './latest'
 
 beforeEach(() => {

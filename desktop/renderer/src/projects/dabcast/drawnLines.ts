@@ -1,21 +1,13 @@
 // How each spoken line is drawn: by an effect that is fitted to it, or as a plain caption.
 import type { Cue } from '../../../../../shared/effectFormat'
+import type { AddHubResult, ResultLine } from '../../../../../shared/server/finder'
+import type { Choices } from '../../../../../shared/server/projects'
+import type { LibraryEntry, Look } from '../../../../../shared/server/styleLibrary'
 import type { FontChoice } from '../../../../bridge/fonts'
-import type { Look, ResultLine } from '../../../../bridge/videoResult'
 import { cueForLine } from '../../effects/cueForLine'
-import { type LibraryEntry, metaOf, splitElementId, styleOf } from '../../effects/styleLibrary'
+import { metaOf, splitElementId, styleOf } from '../../effects/styleLibrary'
 import type { PackCues } from '../../gallery/usePacks'
 import { flowerLook, REGULAR_LOOK } from '../result/resultModel'
-import type { Choices } from './choices'
-
-export type FlowerPick = { element: string; needs: string[]; why?: string }
-export type AddHubResult = {
-  lines: ResultLine[]
-  flowers: Record<string, FlowerPick | undefined>
-  regular: string | null
-  videoTags: string[]
-  language: string
-}
 
 export type DrawnEffect = {
   id: string

@@ -1,8 +1,8 @@
 // The project's folder, as it is on this computer.
 import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
+import type { Project } from '../../../../../shared/server/projects'
 import type { FolderListing } from '../../../../bridge/projectFiles'
-import type { Project } from '../../../../bridge/projects'
 import { bridge } from '../../state/bridge'
 import { projectItem, useProjectLocal } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'

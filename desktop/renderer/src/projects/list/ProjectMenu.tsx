@@ -1,7 +1,7 @@
 import { Captions, Folder, Pencil, RotateCw, ScanSearch, Trash2 } from 'lucide-react'
 import { useRef } from 'react'
 import { toast } from 'sonner'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { storedAi } from '../../ai/chatAi'
 import { MoreTrigger } from '../../components/MoreTrigger'
 import { openOutside } from '../../components/openOutside'

@@ -1,11 +1,11 @@
 // Starts, stops and ends work on a project. Every call keeps the project's step in the store in line with what runs,
 // and every failure comes back as an answer.
 import { asString, messageOf } from '../../../../../shared/narrow'
+import type { AiPick } from '../../../../../shared/server/aiChoices'
+import type { ChosenSegment } from '../../../../../shared/server/finder'
+import type { Hub, Project } from '../../../../../shared/server/projects'
 import type { ServerAnswer } from '../../../../bridge/account'
-import type { AiPick } from '../../../../bridge/ai'
 import type { ProgressMessage } from '../../../../bridge/finder'
-import type { ChosenSegment } from '../../../../bridge/found'
-import type { Hub, Project } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { api, throwIfRefused } from '../../state/api'
 import { setState } from '../../state/appState'

@@ -1,6 +1,6 @@
 // The first text of a project's document. It waits here until the effects that it lists are there.
-import type { FoundSegment } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
+import type { FoundSegment } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
 import { clockTenths } from '../../lib/times'
 import { bridge } from '../../state/bridge'
 import { KEPT, keptById } from '../../state/kept'

@@ -1,6 +1,7 @@
 // Fills the projects store: the server's list, joined with what is on this computer.
 import { toast } from 'sonner'
-import type { LocalProject, LocalProjectFacts, PendingImport, Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
+import type { LocalProject, LocalProjectFacts, PendingImport } from '../../../../bridge/projects'
 import { refreshCredits } from '../../credits/credits'
 import { loadLibrary } from '../../effects/styleLibrary'
 import { api } from '../../state/api'

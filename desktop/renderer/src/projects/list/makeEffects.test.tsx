@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'

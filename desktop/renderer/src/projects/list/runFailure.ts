@@ -1,5 +1,5 @@
 // Why the last run of a project failed, in the member's words.
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { isPicture, useProjectLocal } from '../../state/projects'
 import { knownFailure } from '../../tasks/errorWords'
 import type { Strings } from '../../words/tables'

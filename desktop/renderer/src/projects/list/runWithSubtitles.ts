@@ -1,6 +1,6 @@
 // Adds effects to the lines of a subtitle file that the member has, where speech is not recognised.
 import { toast } from 'sonner'
-import type { AiPick } from '../../../../bridge/ai'
+import type { AiPick } from '../../../../../shared/server/aiChoices'
 import { bridge } from '../../state/bridge'
 import type { Strings } from '../../words/tables'
 import { runProject } from './finderCalls'

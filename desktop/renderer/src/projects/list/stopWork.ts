@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { getProjects } from '../../state/projects'
 import { useFailureOf, useStrings } from '../../words/useStrings'
 import { stopProject } from './finderCalls'

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { Project } from '../../../../../shared/server/projects'
 import type { ServerAnswer } from '../../../../bridge/account'
-import type { LocalProject, LocalProjectFacts, Project } from '../../../../bridge/projects'
+import type { LocalProject, LocalProjectFacts } from '../../../../bridge/projects'
 import { getState, setState } from '../../state/appState'
 import { KEPT, writeKept } from '../../state/kept'
 import { forgetMember } from '../../state/member'

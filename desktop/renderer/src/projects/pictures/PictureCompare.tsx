@@ -1,7 +1,8 @@
 // The picture beside its elements, each cut out where it stood or as its effect now shows it.
 import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { FoundElements, PictureElement } from '../../../../bridge/found'
+import type { PictureElement } from '../../../../../shared/server/finder'
+import type { FoundElements } from '../../../../bridge/found'
 import { PICTURE_CHECKER } from '../../player/checker'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
 import { EffectOverlay, type LiveEffect } from '../../player/EffectOverlay'

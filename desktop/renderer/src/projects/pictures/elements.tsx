@@ -1,8 +1,9 @@
 // The elements of a picture, as the project screens show them.
 import { memo, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
+import type { PictureElement } from '../../../../../shared/server/finder'
 import type { EffectView } from '../../../../bridge/effects'
-import type { FoundElements, PictureElement } from '../../../../bridge/found'
+import type { FoundElements } from '../../../../bridge/found'
 import { useGallery } from '../../gallery/store'
 import { PICTURE_CHECKER } from '../../player/checker'
 import type { FilmPane } from '../../player/FilmPane'

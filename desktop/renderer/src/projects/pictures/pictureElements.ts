@@ -1,5 +1,6 @@
 // The found elements of a picture. All their places are fractions of the picture.
-import type { FoundElements, FoundSegments, PictureElement } from '../../../../bridge/found'
+import type { PictureElement } from '../../../../../shared/server/finder'
+import type { FoundElements, FoundSegments } from '../../../../bridge/found'
 
 /** Only the answer for a picture has elements. */
 export const elementsOf = (found: FoundSegments | FoundElements | null | undefined): FoundElements | null =>

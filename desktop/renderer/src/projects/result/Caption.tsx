@@ -1,5 +1,6 @@
 import type { CSSProperties, Ref } from 'react'
-import type { Look, ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
+import type { Look } from '../../../../../shared/server/styleLibrary'
 import { clamp01 } from '../../art/mosaic'
 
 const FALLBACK = '#000000'

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, createRef, Profiler } from 'react'
 import { expect, test } from 'vitest'
-import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import { fakeBridge, pressKey, show } from '../../state/testPage'
 import { lastTime } from '../stage/lastTime'
 import { ComparePlayer, type PlayerHandle } from './ComparePlayer'

@@ -10,8 +10,7 @@ import {
   useState,
 } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { Span } from '../../../../bridge/found'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine, Span } from '../../../../../shared/server/finder'
 import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
 import { FilmPlayer } from '../../player/FilmPlayer'
 import { BAR_ROOM } from '../../player/filmLayout'

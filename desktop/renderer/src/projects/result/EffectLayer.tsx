@@ -2,7 +2,7 @@
 // just picked, an effect of the style library, or a plain caption.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
 import type { FilmClock } from '../../player/clock'
 import { EffectOverlay } from '../../player/EffectOverlay'
 import { useStrings } from '../../words/useStrings'

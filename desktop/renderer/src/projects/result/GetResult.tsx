@@ -1,6 +1,6 @@
 // A video beside the effects that were found in it: first how they are made, then the effects themselves.
 import { useCallback, useState } from 'react'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { DoneBadge, JobDone } from '../../art/JobDone'
 import { useJobDone } from '../../art/useJobDone'
 import { OfferIdeas } from '../../chat/offers'

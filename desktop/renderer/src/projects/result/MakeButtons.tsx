@@ -1,7 +1,7 @@
 // The buttons that have effects made by hand: of one style, or of all that are still to make.
 import { LoaderCircle, Sparkles } from 'lucide-react'
 import { useState } from 'react'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { Button } from '../../components/ui/button'
 import { bridge } from '../../state/bridge'
 import { knownFailure } from '../../tasks/errorWords'

@@ -2,7 +2,7 @@
 import { MessageSquare, RotateCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { Button } from '../../components/ui/button'
 import { setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'

@@ -2,7 +2,7 @@
 import { LoaderCircle, Plus } from 'lucide-react'
 import { useCallback, useState } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { JobDone } from '../../art/JobDone'
 import { useJobDone } from '../../art/useJobDone'
 import { OfferErase, OfferIdeas } from '../../chat/offers'

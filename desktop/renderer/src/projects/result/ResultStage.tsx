@@ -1,10 +1,10 @@
 // The players of a result with the cards of its styles under them.
 import type { MouseEvent } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
+import type { Box } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
 import type { EffectView } from '../../../../bridge/effects'
 import type { ExportTask } from '../../../../bridge/exports'
-import type { Box } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
 import { ExtractingArt } from '../../art/ExtractingArt'
 import { frameUrl, stillsOf } from '../../state/projectMedia'
 import { useProjectLocal } from '../../state/projects'

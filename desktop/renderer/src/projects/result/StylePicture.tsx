@@ -1,5 +1,5 @@
 import { memo, useState } from 'react'
-import type { Box } from '../../../../bridge/found'
+import type { Box } from '../../../../../shared/server/finder'
 import type { GetHubResult } from '../../../../bridge/videoResult'
 import { previewUrl } from '../../gallery/items'
 import { LoopClip } from '../../gallery/previews'

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
 import { clockTenths } from '../../lib/times'
 import { NO_STYLE_DOT, type ResultModel } from './resultModel'
 

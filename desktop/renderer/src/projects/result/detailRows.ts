@@ -2,7 +2,8 @@
 
 import { asString, isNumber, isRecord, type JsonRecord } from '../../../../../shared/narrow'
 import { PICTURE_FILE } from '../../../../../shared/pictureTypes'
-import type { Look, ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
+import type { Look } from '../../../../../shared/server/styleLibrary'
 import { isColor } from '../../effects/valueRows'
 import { clockTenths } from '../../lib/times'
 import { parseTemplate } from '../../player/pack'

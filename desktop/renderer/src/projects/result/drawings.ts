@@ -1,6 +1,6 @@
 // Which effect is drawn over the video at each moment.
 import type { Cue } from '../../../../../shared/effectFormat'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
 import { cueOfType } from '../../effects/cueForLine'
 import type { PackCues } from '../../gallery/usePacks'
 import { cueLineId, type ResultModel, type StyleView } from './resultModel'

@@ -1,7 +1,7 @@
 // The comparison video of an earlier extraction: where it covers the time, it shows instead of anything drawn.
 import { useEffect, useState } from 'react'
 import { asString, isNumber, isRecord } from '../../../../../shared/narrow'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'
 import { onForgotten } from '../../state/member'

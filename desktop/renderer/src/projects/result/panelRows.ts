@@ -1,9 +1,8 @@
 // The rows of the details panel, each with what it puts into the chat.
 import { plainText } from '../../../../../kits/chat-view/plainText'
-import type { PictureElement } from '../../../../bridge/found'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ChatChip } from '../../../../../shared/server/chat'
+import type { PictureElement, ResultLine } from '../../../../../shared/server/finder'
 import { clockTenths } from '../../lib/times'
-import type { ChatChip } from '../../state/appState'
 import type { Strings } from '../../words/tables'
 import { type DetailRow, lineRows, lookRows } from './detailRows'
 import { colorsOf, isCueLine, type ResultModel, type StyleView } from './resultModel'

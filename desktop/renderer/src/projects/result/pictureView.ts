@@ -1,5 +1,6 @@
 // Which elements of a picture show in the player and which are ticked.
-import type { FoundElements, PictureElement } from '../../../../bridge/found'
+import type { PictureElement } from '../../../../../shared/server/finder'
+import type { FoundElements } from '../../../../bridge/found'
 import type { MadeElement } from '../../../../bridge/pictures'
 import type { GetHubResult, ResultStyle } from '../../../../bridge/videoResult'
 import { isEffectLink } from '../../effects/styleLibrary'

@@ -1,6 +1,6 @@
 // What was found in a project, as the server last told it.
 
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import type { GetHubResult } from '../../../../bridge/videoResult'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'

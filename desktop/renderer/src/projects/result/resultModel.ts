@@ -3,14 +3,10 @@
 
 import type { Cue } from '../../../../../shared/effectFormat'
 import { asList, asString, isRecord } from '../../../../../shared/narrow'
-import type { GetHubResult, Look, ResultLine, ResultStyle } from '../../../../bridge/videoResult'
-import {
-  isEffectLink,
-  type LibraryEntry,
-  metaOf,
-  type PackRef,
-  splitElementId,
-} from '../../effects/styleLibrary'
+import type { ResultLine } from '../../../../../shared/server/finder'
+import type { LibraryEntry, Look, PackRef } from '../../../../../shared/server/styleLibrary'
+import type { GetHubResult, ResultStyle } from '../../../../bridge/videoResult'
+import { isEffectLink, metaOf, splitElementId } from '../../effects/styleLibrary'
 
 /** The effect that a style links to. */
 export type StyleLink = {

@@ -1,7 +1,7 @@
 // Which style and line of a result are current: what the member picked, else what deserves a first look.
+import type { FoundSegment, ResultLine, Span } from '../../../../../shared/server/finder'
 import type { ExportTask } from '../../../../bridge/exports'
-import type { FoundSegment, Span } from '../../../../bridge/found'
-import type { GetHubResult, ResultLine } from '../../../../bridge/videoResult'
+import type { GetHubResult } from '../../../../bridge/videoResult'
 import { isEffectLink } from '../../effects/styleLibrary'
 import type { ResultModel, StyleView } from './resultModel'
 

@@ -3,9 +3,10 @@
 
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { type Cue, linkedEffect } from '../../../../../shared/effectFormat'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
+import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
 import type { GetHubResult } from '../../../../bridge/videoResult'
-import { isEffectLink, type LibraryEntry, splitElementId, useLibrary } from '../../effects/styleLibrary'
+import { isEffectLink, splitElementId, useLibrary } from '../../effects/styleLibrary'
 import { useGallery } from '../../gallery/store'
 import { useLocalLibrary, usePacks } from '../../gallery/usePacks'
 import { knownResult, readResult } from './readResult'

@@ -1,7 +1,7 @@
 // What the screen of a video's result shows, and what its member picks there. ResultStage and EffectPanel draw it.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import type { Project } from '../../../../bridge/projects'
-import type { ResultLine } from '../../../../bridge/videoResult'
+import type { ResultLine } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
 import { readFound, useSetup } from '../setup/setupSteps'
 import type { PlayerHandle } from './ComparePlayer'
 import { drawingOf, ownDrawings } from './drawings'

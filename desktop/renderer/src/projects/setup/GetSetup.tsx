@@ -1,7 +1,7 @@
 // From a video to its effects: the member chooses the part to look at, the first step finds what moves there, the
 // member ticks what to keep, and the second step extracts it.
 import { HOWTO } from '../../../../../shared/projectIds'
-import type { Project } from '../../../../bridge/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import { AiPicker } from '../../ai/AiPicker'
 import { useChatAi } from '../../ai/chatAi'
 import { ProgressRow } from '../../components/progress'

@@ -1,7 +1,7 @@
 // Beside the player: the part to look at, the step under way, or what is known of the picked card.
 
 import { cn } from '../../../../../kits/cn'
-import type { Span } from '../../../../bridge/found'
+import type { Span } from '../../../../../shared/server/finder'
 import { extractCourse, FIND, FIND_PICTURE, findCourse, findPictureCourse, MAKE } from '../../art/courses'
 import { Recipe } from '../../art/Recipe'
 import { Button } from '../../components/ui/button'

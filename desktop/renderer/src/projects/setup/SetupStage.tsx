@@ -1,6 +1,7 @@
 // The player of the setup screen, with the timeline and the cards of what was found under it.
 import { memo, type ReactNode, useMemo, useState } from 'react'
-import type { Box, FoundSegment, SegmentKind, Span } from '../../../../bridge/found'
+import type { Box, FoundSegment, Span } from '../../../../../shared/server/finder'
+import type { SegmentKind } from '../../../../bridge/found'
 import { ExtractingArt } from '../../art/ExtractingArt'
 import { SearchingArt } from '../../art/SearchingArt'
 import { useChatMenu } from '../../gallery/chatMenu'

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { FoundSegment } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
 import type { ServerAnswer } from '../../../../bridge/account'
 import type { ExportTask } from '../../../../bridge/exports'
-import type { FoundSegment } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
 import { getState, setState } from '../../state/appState'
 import { askMe, forgetMember, watchServer } from '../../state/member'
 import { getProjects, patchLocal, setProjects } from '../../state/projects'

@@ -1,8 +1,9 @@
 // What the setup screen knows and does of each project. It lives longer than the screen: a step goes on while the
 // member looks at something else, and its end is there when they come back.
-import type { AiPick } from '../../../../bridge/ai'
-import type { FoundElements, FoundSegment, FoundSegments, Span } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
+import type { AiPick } from '../../../../../shared/server/aiChoices'
+import type { FoundSegment, Span } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
+import type { FoundElements, FoundSegments } from '../../../../bridge/found'
 import { bridge } from '../../state/bridge'
 import { createStore } from '../../state/createStore'
 import { KEPT, keptById } from '../../state/kept'

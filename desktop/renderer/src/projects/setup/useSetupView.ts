@@ -1,7 +1,8 @@
 // Where the member stands between a video and its effects: all that the parts of the setup screen draw.
 import { useEffect, useState } from 'react'
-import type { FoundElements, FoundSegment, Span } from '../../../../bridge/found'
-import type { Project } from '../../../../bridge/projects'
+import type { FoundSegment, Span } from '../../../../../shared/server/finder'
+import type { Project } from '../../../../../shared/server/projects'
+import type { FoundElements } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
 import { keepPart, type Part, readPart } from '../../state/projectMarks'

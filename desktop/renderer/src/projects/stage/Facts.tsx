@@ -1,7 +1,8 @@
 // What is known of a found effect before anything is made of it.
 import { Play } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { FoundElements, PictureElement, SegmentKind, Span } from '../../../../bridge/found'
+import type { PictureElement, Span } from '../../../../../shared/server/finder'
+import type { FoundElements, SegmentKind } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import { forPicture, useStrings } from '../../words/useStrings'
 

@@ -2,7 +2,7 @@
 // video that is looked at.
 import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
-import type { Span } from '../../../../bridge/found'
+import type { Span } from '../../../../../shared/server/finder'
 import { clockTenths } from '../../lib/times'
 import type { FilmClock } from '../../player/clock'
 import { ryAddress } from '../../state/bridge'

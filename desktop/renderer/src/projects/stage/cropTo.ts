@@ -1,6 +1,7 @@
 // Cards are small, and so is much of what they are about: each shows its picture around the effect.
 import type { CSSProperties } from 'react'
-import type { Box, SegmentKind } from '../../../../bridge/found'
+import type { Box } from '../../../../../shared/server/finder'
+import type { SegmentKind } from '../../../../bridge/found'
 
 const CARD_RATIO = 1.55
 /** How much more than the effect shows. Subtitles are as long as what is said. */

@@ -1,6 +1,5 @@
 // The rules of the strip on which a part of a video is chosen. All times are seconds.
-import type { Span } from '../../../../bridge/found'
-
+import type { Span } from '../../../../../shared/server/finder'
 /** How far a press moves sideways before it draws a new range. */
 export const DRAW_FROM_PX = 5
 export const MIN_LENGTH = 0.5

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, useState } from 'react'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import type { Span } from '../../../../bridge/found'
+import type { Span } from '../../../../../shared/server/finder'
 import { FilmClock } from '../../player/clock'
 import { control, fakeBridge, pressKey, show } from '../../state/testPage'
 import { Timeline } from './Timeline'

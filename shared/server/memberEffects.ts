@@ -1,0 +1,17 @@
+// What the server is told about the effects on members' computers.
+
+import type { Language } from '../vocabulary'
+
+export type MemberEffectCalls = {
+  'PUT /api/me/effects': { body: { effects: object[] } }
+  'POST /api/effects/describe-prompt': {
+    body: { name: string; group: string | null; names: Language; keywords: 1 } & Record<string, unknown>
+    answer: { prompt: string; keywords: boolean; model?: string; effort?: string }
+  }
+  /** Answers the digests of the files that the server does not have yet. */
+  'POST /api/effect-versions': {
+    body: { id: string; files: { sha256: string }[]; fonts: { sha256: string }[] }
+    answer: { missing: string[] }
+  }
+  'PUT /api/effect-versions/files/:sha256': { body: 'file' }
+}
