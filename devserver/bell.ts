@@ -1,5 +1,3 @@
-export type Bell = ReturnType<typeof createBell>
-
 /** Wakes requests that are held until there is something to answer. */
 export function createBell() {
   const listeners = new Set<() => void>()

@@ -12,4 +12,8 @@ export const asString = (value: unknown): string => (typeof value === 'string' ?
 
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
+/** What a table of ours has under a foreign name; nothing for names it does not know. */
+export const entryOf = <Entry>(table: Readonly<Record<string, Entry>>, name: unknown): Entry | null =>
+  typeof name === 'string' && Object.hasOwn(table, name) ? table[name]! : null
+
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

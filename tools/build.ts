@@ -82,7 +82,7 @@ const page: Target = {
 const devserver: Target = {
   name: 'development server',
   output: 'devserver.js',
-  sources: ['devserver', 'shared'],
+  sources: ['devserver', 'film', 'in-page', 'shared'],
   make: outFile =>
     bundle({ ...nodeBundle(), entryPoints: [join(repoDir, 'devserver/start.ts')], outfile: outFile }),
 }
@@ -105,7 +105,6 @@ export const withTextReader = { LUMAQUILL_TEXT_READER: join(buildDir, textReader
 /** Each answers whether there was anything to build. */
 export const buildCore = () => bring(core)
 export const buildPage = () => bring(page)
-export const buildDevserver = () => bring(devserver)
 
 /** Everything that `npm start` runs; names the parts that were built. */
 export async function buildAll(): Promise<string[]> {

@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../shared/narrow'
 import type { Box } from '../../shared/server/finder'
 import type { NamesLanguage } from './account'
 import { call, pushed } from './call'
-import type { QueueAnswer } from './exports'
+import type { CueFormat, QueueAnswer } from './exports'
 
 export type EffectBuild = { state: 'none' | 'building' | 'ok' | 'failed'; errors: string[] }
 export type EffectStill = {
@@ -76,7 +76,7 @@ export const effectCalls = {
   galleryGroupRemove: call<(name: string) => boolean>(),
   galleryDownload: call<(id: string) => GalleryAnswer>(),
   galleryCancelDownload: call<(id: string) => void>(),
-  galleryExport: call<(id: string, cue: Cue, kind: 'image' | 'video') => QueueAnswer>(),
+  galleryExport: call<(id: string, cue: Cue, kind: CueFormat) => QueueAnswer>(),
   galleryExportMany: call<(ids: string[]) => QueueAnswer>(),
   galleryExportSubtitles:
     call<(id: string, lines: { cue: Cue; at: number }[], name: string) => QueueAnswer>(),

@@ -12,6 +12,10 @@ export type ExportKind =
   | 'subtitles'
   | 'effect-make'
   | 'effect-upload'
+/** What a project's video can become. */
+export type ProjectFormat = 'mp4' | 'fcp'
+/** What a cue of an effect can become. */
+export type CueFormat = 'image' | 'video'
 export type ExportState = 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'stopped'
 export type ExportTask = {
   id: string
@@ -47,7 +51,7 @@ export const exportCalls = {
   exportsClear: call<() => void>(),
   exportVideo:
     call<
-      (id: string, kind: 'mp4' | 'fcp', cues: unknown[], language: NamesLanguage, name: string) => QueueAnswer
+      (id: string, kind: ProjectFormat, cues: unknown[], language: NamesLanguage, name: string) => QueueAnswer
     >(),
   /** False when the file is not there any more. */
   showFile: call<(path: string) => boolean>(),

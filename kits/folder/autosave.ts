@@ -194,4 +194,3 @@ export function createAutosave(store: () => AutosaveStore, options: AutosaveOpti
     },
   }
 }
-export type Autosave = ReturnType<typeof createAutosave>

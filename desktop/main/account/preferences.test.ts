@@ -17,14 +17,14 @@ test.each([{ text: null }, { text: '{"lang":"en","deviceId":"d-1","pro' }])(
   ({ text }) => {
     if (text) writeFileSync(file, text)
     const prefs = createPreferences(file).current()
-    expect(Object.entries(stored())).toEqual([
-      ['lang', 'system'],
-      ['theme', 'system'],
-      ['deviceId', expect.stringMatching(/^[0-9a-f-]{36}$/)],
-      ['projectsRoot', null],
-      ['askBeforeCommands', false],
-      ['localAi', null],
-    ])
+    expect(stored()).toEqual({
+      lang: 'system',
+      theme: 'system',
+      askBeforeCommands: false,
+      deviceId: expect.stringMatching(/^[0-9a-f-]{36}$/),
+      projectsRoot: null,
+      localAi: null,
+    })
     expect(createPreferences(file).current()).toEqual(prefs)
   },
 )

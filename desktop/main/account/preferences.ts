@@ -14,22 +14,18 @@ export type Preferences = Prefs & {
 }
 
 /** What the page may change: the values that count, the first of them until the member chooses. */
-const CHOICES: { [Name in keyof Prefs]: readonly Prefs[Name][] } = {
+const CHOICES: { [Name in keyof Prefs]: readonly [Prefs[Name], ...Prefs[Name][]] } = {
   lang: ['system', 'en', 'zh'],
   theme: ['system', 'light', 'dark'],
   askBeforeCommands: [false, true],
 }
 
-/** The choices in a foreign record, the others as they are in `before`. */
+/** What a foreign record chooses; where it says nothing that counts, it stays as it was. */
 function chosen(raw: unknown, before?: Prefs): Prefs {
   const wished = isRecord(raw) ? raw : {}
-  const entries = Object.entries(CHOICES).map(([name, values]) => [
-    name,
-    (values as readonly unknown[]).includes(wished[name])
-      ? wished[name]
-      : ((before ?? {})[name as never] ?? values[0]),
-  ])
-  return Object.fromEntries(entries)
+  const choice = <Name extends keyof Prefs>(name: Name): Prefs[Name] =>
+    CHOICES[name].find(value => value === wished[name]) ?? before?.[name] ?? CHOICES[name][0]
+  return { lang: choice('lang'), theme: choice('theme'), askBeforeCommands: choice('askBeforeCommands') }
 }
 
 export function createPreferences(file: string) {
@@ -65,13 +61,10 @@ function readPrefs(file: string): { prefs: Preferences; isNew: boolean } {
   const stored = isRecord(raw) ? raw : {}
   const text = (value: unknown) => (typeof value === 'string' && value ? value : null)
   const knownDevice = text(stored.deviceId)
-  const { lang, theme, ...others } = chosen(stored)
   const prefs: Preferences = {
-    lang,
-    theme,
+    ...chosen(stored),
     deviceId: knownDevice ?? randomUUID(),
     projectsRoot: text(stored.projectsRoot),
-    ...others,
     localAi: typeof stored.localAi === 'boolean' ? stored.localAi : null,
   }
   return { prefs, isNew: !knownDevice }

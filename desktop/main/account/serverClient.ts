@@ -10,8 +10,6 @@ const CHANGE_TIMEOUT_MS = 300_000
 
 const noAnswer = (): ServerAnswer => ({ status: 0, json: {} })
 
-export type ServerClient = ReturnType<typeof createServerClient>
-
 export function createServerClient({
   transport: { serverFetch, serverHeaders },
   session,

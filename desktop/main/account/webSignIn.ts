@@ -12,8 +12,6 @@ const LEAST_LEFT_MS = 60_000
 const stale = (): ServerAnswer => ({ status: 400, json: { code: 'signin-expired' } })
 const secret = () => randomBytes(32).toString('base64url')
 
-export type WebSignIn = ReturnType<typeof createWebSignIn>
-
 /** Members sign in in their browser; a code that only this copy can redeem comes back by link or by hand. */
 export function createWebSignIn({
   kind,

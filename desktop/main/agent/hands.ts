@@ -2,7 +2,7 @@
 // the turn it belongs to, so that the member can take the whole turn back.
 
 import type { AgentTool } from '../../../shared/agentTools'
-import { messageOf } from '../../../shared/narrow'
+import { entryOf, messageOf } from '../../../shared/narrow'
 import { report } from '../base/report'
 import { slots } from '../base/turns'
 import type { AgentTask, Tool, ToolAnswer } from './agentTask'
@@ -41,15 +41,15 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     build: buildTool(machine, stillTest),
     run_command: { writes: ['cwd'], run: (root, task) => runCommand(task, root, machine, backups) },
   }
-  const toolOf = ({ tool }: AgentTask) => (Object.hasOwn(tools, tool) ? tools[tool as AgentTool] : null)
   const rootNow = () => realpath(workspace())
 
   return {
     /** The places that a task is about to change, as far as they may lie in an effect. */
-    placesWritten: (task: AgentTask) => (toolOf(task)?.writes ?? []).map(field => task.input[field]),
+    placesWritten: (task: AgentTask) =>
+      (entryOf(tools, task.tool)?.writes ?? []).map(field => task.input[field]),
     async run(task: AgentTask): Promise<ToolAnswer> {
       try {
-        const tool = toolOf(task)
+        const tool = entryOf(tools, task.tool)
         if (!tool) throw new Error(`unknown tool ${task.tool}`)
         return await tool.run(rootNow(), task)
       } catch (error) {

@@ -6,10 +6,11 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { recordIn } from '../../../shared/effectRecords'
-import { asList, asString, isRecord } from '../../../shared/narrow'
+import { asList, asString, entryOf, isRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { GalleryRead } from '../../bridge/effects'
+import type { ExportKind } from '../../bridge/exports'
 import type { Shell } from '../../shell/shell'
 import { orReport } from '../base/report'
 import { slots } from '../base/turns'
@@ -27,6 +28,9 @@ import { renderEffect } from './renderEffect'
 import { openVideo, type Video } from './videoFrames'
 
 const DECODING = 4
+
+/** What the agent calls them. */
+const EXPORTS: Record<string, ExportKind> = { png: 'effect-image', video: 'effect-video' }
 
 export type LookDeps = {
   userDataDir: string
@@ -102,6 +106,8 @@ export function createLookTools(deps: LookDeps) {
     if (!effect) {
       throw new Error('a project is exported from its page in Lumaquill; the agent can export an effect')
     }
+    const kind = entryOf(EXPORTS, input.format ?? 'video')
+    if (!kind) throw new Error(`format is one of ${Object.keys(EXPORTS).join(', ')}`)
     const id = effects.effectAtDir(effect)?.id
     const read = id === undefined ? null : effects.readGallery(id)
     if (id === undefined || !read) throw new Error('no such effect')
@@ -115,7 +121,6 @@ export function createLookTools(deps: LookDeps) {
         typeof input.cue === 'string' ? `no cue ${input.cue} in content.json` : 'content.json has no cue',
       )
     }
-    const kind = input.format === 'png' ? 'effect-image' : 'effect-video'
     const name = effects.effectNameOf(id) ?? ''
     const answer = await deps.enqueueExport({ kind, target: id, name }, [id, cue]).done
     if (!answer.ok) throw new Error(answer.error)

@@ -1,8 +1,10 @@
-import { asList, asString } from '../../../shared/narrow'
+import { asList, asString, entryOf } from '../../../shared/narrow'
 import type { Handlers, Push } from '../../bridge/contract'
-import type { QueueAnswer } from '../../bridge/exports'
+import type { CueFormat, ExportKind, QueueAnswer } from '../../bridge/exports'
 import type { ExportMeta, ExportQueue } from '../jobs/exportQueue'
 import type { Effects } from './createEffects'
+
+const CUE_EXPORTS: Record<CueFormat, ExportKind> = { image: 'effect-image', video: 'effect-video' }
 
 export function effectHandlers(
   effects: Effects,
@@ -47,8 +49,10 @@ export function effectHandlers(
       ),
     galleryCancelDownload: (_page, id) => effects.cancelGalleryDownload(id),
 
-    galleryExport: (_page, id, cue, kind) =>
-      isHere(id) ? enqueue(kind === 'image' ? 'effect-image' : 'effect-video', [id], [id, cue]) : badRequest,
+    galleryExport(_page, id, cue, format) {
+      const kind = entryOf(CUE_EXPORTS, format)
+      return kind && isHere(id) ? enqueue(kind, [id], [id, cue]) : badRequest
+    },
     galleryExportMany(_page, ids) {
       const known = asList(ids).filter(isHere)
       return known.length > 0 ? enqueue('effects', known, [known]) : badRequest

@@ -46,8 +46,6 @@ export type HowtoDeps = {
   }
   effects: Pick<Effects, 'listEffects' | 'find' | 'ensureBuilt'>
 }
-export type Howto = ReturnType<typeof createHowto>
-
 export function createHowto({ sampleDir, userDataDir, projects, effects }: HowtoDeps) {
   const home = join(userDataDir, 'howto')
   const folder = join(home, 'Pic')

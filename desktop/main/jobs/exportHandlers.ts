@@ -1,7 +1,10 @@
-import { asString } from '../../../shared/narrow'
+import { asString, entryOf } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
+import type { ExportKind, ProjectFormat } from '../../bridge/exports'
 import type { ExportQueue } from './exportQueue'
+
+const PROJECT_EXPORTS: Record<ProjectFormat, ExportKind> = { mp4: 'project-mp4', fcp: 'project-fcp' }
 
 export function exportHandlers(queue: ExportQueue, videoPathOf: (id: string) => string | null) {
   return {
@@ -9,13 +12,11 @@ export function exportHandlers(queue: ExportQueue, videoPathOf: (id: string) => 
     exportCancel: (_page, task) => queue.cancelExport(asString(task)),
     exportRetry: (_page, task) => queue.retryExport(asString(task)),
     exportsClear: () => queue.clearExports(),
-    exportVideo(_page, id, kind, cues, language, name) {
+    exportVideo(_page, id, format, cues, language, name) {
       if (!isProjectId(id) || !videoPathOf(id)) return { ok: false, error: 'no-video' }
-      const meta = {
-        kind: kind === 'fcp' ? ('project-fcp' as const) : ('project-mp4' as const),
-        target: id,
-        name: asString(name).slice(0, 200),
-      }
+      const kind = entryOf(PROJECT_EXPORTS, format)
+      if (!kind) return { ok: false, error: 'bad request' }
+      const meta = { kind, target: id, name: asString(name).slice(0, 200) }
       return { ok: true, task: queue.enqueueExport(meta, [id, cues, language]).id }
     },
   } satisfies Partial<Handlers>

@@ -245,6 +245,10 @@ test('the page queues a project only when its video is here', () => {
   const page: PageId = 'page'
   expect(handlers.exportVideo(page, 'p2', 'mp4', [], 'en', 'Trip')).toEqual({ ok: false, error: 'no-video' })
   expect(handlers.exportVideo(page, null, 'mp4', [], 'en', 'Trip')).toEqual({ ok: false, error: 'no-video' })
+  expect(handlers.exportVideo(page, 'p1', 'gif', [], 'en', 'Trip')).toEqual({
+    ok: false,
+    error: 'bad request',
+  })
   expect(handlers.exportVideo(page, 'p1', 'mp4', [{ id: 'c' }], 'zh', 'n'.repeat(300))).toMatchObject({
     ok: true,
   })

@@ -149,8 +149,6 @@ export function createCaptionFonts({
     handlers,
   }
 }
-export type CaptionFonts = ReturnType<typeof createCaptionFonts>
-
 const FONT_TYPES: Record<string, string> = {
   '.otf': 'font/otf',
   '.ttf': 'font/ttf',

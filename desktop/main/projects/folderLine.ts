@@ -41,4 +41,3 @@ export function createFolderLine() {
     },
   }
 }
-export type FolderLine = ReturnType<typeof createFolderLine>

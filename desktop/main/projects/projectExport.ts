@@ -9,6 +9,7 @@ import { isNumber, isRecord } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { isProjectId } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
+import type { ProjectFormat } from '../../bridge/exports'
 import { failureText } from '../base/cancelling'
 import { cutName } from '../base/cutName'
 import { growingPart } from '../base/leftParts'
@@ -79,7 +80,7 @@ const QUIET = ['-y', '-loglevel', 'error']
 export function createProjectExport(deps: ProjectExportDeps) {
   async function exportProject(
     id: string,
-    kind: 'mp4' | 'fcp',
+    kind: ProjectFormat,
     items: unknown,
     language: NamesLanguage,
     { signal, progress, exported }: ExportContext,
@@ -120,7 +121,7 @@ export function createProjectExport(deps: ProjectExportDeps) {
                 missingFonts = await deps.drawEffectTrack(effects, track, write, onProgress, signal)
               },
       }
-      const write = kind === 'fcp' ? exportFinalCut : exportMp4
+      const write = WRITERS[kind]
       const path = await write(source, outputDir, drawing)
       progress(1)
       const packs = [...new Set(effects.map(effect => effect.pack))]
@@ -135,6 +136,8 @@ export function createProjectExport(deps: ProjectExportDeps) {
 
   return { exportProject }
 }
+
+const WRITERS: Record<ProjectFormat, typeof exportMp4> = { mp4: exportMp4, fcp: exportFinalCut }
 
 const MOST_LOST = 0.5
 

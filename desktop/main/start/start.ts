@@ -66,7 +66,7 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
   const kit = startKit(services, projects, effects)
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
-  const agent = startAgent(
+  const agent = startAgent({
     services,
     jobs,
     projects,
@@ -75,8 +75,8 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
     finder,
     pictures,
     kit,
-    localAi.localAi,
-  )
+    localAi,
+  })
   const howto = startHowto(services, projects, effects)
   const admin = startAdmin(services, projects)
   const updates = startUpdates(services, env, releaseKey)
@@ -110,7 +110,7 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
     lang: () => resolveLang(services.preferences.current().lang, shell.languages()),
-    makeWay: () => (localAi.localAi.localAiOn() ? 'claude-code' : 'api'),
+    makeWay: () => (localAi.localAiOn() ? 'claude-code' : 'api'),
   })
 
   services.session.flush().catch(error => report('Ending signed-out sessions', error))

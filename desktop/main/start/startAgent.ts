@@ -18,18 +18,32 @@ import type { Jobs } from './startJobs'
 import type { Projects } from './startProjects'
 import type { Versions } from './startVersions'
 
+type AgentNeeds = {
+  services: Services
+  jobs: Jobs
+  projects: Projects
+  effects: Effects
+  versions: Versions
+  finder: Finder
+  pictures: Pick<Pictures, 'makeElement'>
+  kit: Kit
+  localAi: LocalAi
+}
+
 /** The hands that the server's agent has on this computer, and the effects that it makes with them. */
-export function startAgent(
-  { shell, userDataDir, client, preferences, onSignIn }: Services,
-  { queue }: Jobs,
-  projects: Projects,
-  effects: Effects,
-  versions: Versions,
-  finder: Finder,
-  pictures: Pick<Pictures, 'makeElement'>,
-  kit: Kit,
-  localAi: LocalAi,
-) {
+export function startAgent({
+  services,
+  jobs,
+  projects,
+  effects,
+  versions,
+  finder,
+  pictures,
+  kit,
+  localAi,
+}: AgentNeeds) {
+  const { shell, userDataDir, client, preferences, onSignIn } = services
+  const { queue } = jobs
   const common = {
     call: client.callServer,
     projectsRoot: projects.projectsRoot,

@@ -8,7 +8,7 @@ import type { Projects } from './startProjects'
 export function startEffects(
   { shell, client, account, userDataDir }: Services,
   projects: Projects,
-  { localAi }: { localAi: LocalAi },
+  localAi: LocalAi,
 ) {
   const effects = createEffects({
     appDir: shell.app.dir,

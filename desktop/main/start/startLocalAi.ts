@@ -15,7 +15,7 @@ export function startLocalAi({ shell, client, preferences, userDataDir, onMember
   shell.lifeCycle.onQuit(localAi.endAll)
 
   return {
-    localAi,
+    ...localAi,
     handlers: {
       localAi: () => (localAi.isAdmin() ? localAi.localAiState() : null),
       async setLocalAi(_page, on) {

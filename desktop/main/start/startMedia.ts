@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { asString } from '../../../shared/narrow'
 import { sourceBinDir } from '../../../shared/node/platform'
+import type { ProjectFormat } from '../../bridge/exports'
 import { zhOrEn } from '../base/pageArguments'
 import type { Effects } from '../effects/createEffects'
 import { isTrackEffect } from '../effects/drawing/drawTrack'
@@ -41,7 +42,7 @@ export function startMedia({ shell, userDataDir }: Services, projects: Projects,
     exportedEffect: effects.exportedEffect,
   })
   const exportAs =
-    (kind: 'mp4' | 'fcp'): Runner =>
+    (kind: ProjectFormat): Runner =>
     ([id, cues, language], context) =>
       exportProject(asString(id), kind, cues, zhOrEn(language), context)
 

@@ -33,4 +33,3 @@ export function startPictures(
   projects.beforeForgetting(pictures.trashElements)
   return { ...pictures, handlers: pictureHandlers(pictures) }
 }
-export type StartedPictures = ReturnType<typeof startPictures>

@@ -7,6 +7,7 @@ import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
 import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import type { CueFormat } from '../../../bridge/exports'
 import { CANCELLED, failureText } from '../../base/cancelling'
 import { exportedFile } from '../../base/leftParts'
 import { freeDir, safeName } from '../../base/safeName'
@@ -184,7 +185,7 @@ export function createExports(deps: {
   }
 
   const exportOne =
-    (kind: 'image' | 'video'): Runner =>
+    (kind: CueFormat): Runner =>
     async ([id, cue], context) => {
       const effect = find(id)
       if (!effect || !isCue(cue)) return failed('bad request')

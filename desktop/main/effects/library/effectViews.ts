@@ -10,8 +10,6 @@ import { bornAtMs, type FolderLook, lookAt, markOf } from './folderLook'
 import type { Effect } from './scanEffects'
 import { filmsRead, isChanged } from './sourceHash'
 
-export type EffectViews = ReturnType<typeof createEffectViews>
-
 /** What the page shows of an effect. */
 export function createEffectViews(deps: {
   readTexts: (folder: string) => EffectTexts

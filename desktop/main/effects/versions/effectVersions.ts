@@ -29,8 +29,6 @@ export type VersionsDeps = {
 
 type Noted = { who: string | null; before: Promise<EffectVersion | null>; endWork: () => void }
 
-export type EffectVersions = ReturnType<typeof createEffectVersions>
-
 export function createEffectVersions(deps: VersionsDeps) {
   const { effects, member } = deps
   const box = createVersionBox({

@@ -19,8 +19,6 @@ const MOST_WAITING = 200
 /** The server will never take it. */
 const REFUSED = [400, 413]
 
-export type VersionBox = ReturnType<typeof createVersionBox>
-
 export function createVersionBox({
   folder,
   member,

@@ -51,8 +51,6 @@ const NO_WORDS = 'server did not answer what to tell Claude Code'
 
 const failed = (error: string): RunnerAnswer => ({ ok: false, error })
 
-export type LocalMake = ReturnType<typeof createLocalMake>
-
 export function createLocalMake(deps: LocalMakeDeps) {
   const { command = claudeCommand, workspace = findWorkspace } = deps
   const used = new Set<string>()

@@ -4,6 +4,17 @@ import { LINUX_RULES, reworded, WINDOWS_RULES } from './say'
 import { en, zh } from './tables'
 import { failureText, forPicture } from './useStrings'
 
+test('no key stands in two tables, where one would hide the other', () => {
+  const tables = import.meta.glob<{ en?: object }>(
+    ['./*.ts', '!./*.test.ts', '!./tables.ts', '!./failures.ts'],
+    {
+      eager: true,
+    },
+  )
+  const keys = Object.values(tables).flatMap(table => Object.keys(table.en ?? {}))
+  expect([...keys, 'failures'].sort()).toEqual(Object.keys(en).sort())
+})
+
 const onWindows = { en: reworded(en, WINDOWS_RULES.en), zh: reworded(zh, WINDOWS_RULES.zh) }
 
 test.each([

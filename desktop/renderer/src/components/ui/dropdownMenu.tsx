@@ -98,11 +98,3 @@ export const DropdownMenuSeparator = ({ className, ...rest }: ComponentProps<typ
     {...rest}
   />
 )
-
-export const DropdownMenuShortcut = ({ className, ...rest }: ComponentProps<'span'>) => (
-  <span
-    data-slot="dropdown-menu-shortcut"
-    className={cn('ml-auto pl-4 text-muted-foreground text-xs tracking-widest', className)}
-    {...rest}
-  />
-)
