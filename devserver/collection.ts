@@ -5,18 +5,10 @@ import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { EFFECT_ID } from '../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
+import type { Preview } from '../shared/server/collection'
 import { openRecords, type Rising } from './files'
 import { badRequest, notFound, Refusal } from './refusal'
 import { type Call, fileAnswer, type Routes } from './routes'
-
-export type Preview = {
-  class: string
-  name: string
-  count: number
-  width: number
-  height: number
-  clip: boolean
-}
 
 type Pack = {
   path: string
@@ -78,12 +70,7 @@ export function createCollection({ dataDir, rising }: { dataDir: string; rising:
     sha256: pack.sha256,
     hash: pack.hash,
     cover: pack.coverType !== null,
-    previews: pack.previews.map(({ class: cls, width, height, clip }) => ({
-      class: cls,
-      width,
-      height,
-      clip,
-    })),
+    previews: pack.previews,
     createdAt,
   })
 

@@ -61,7 +61,7 @@ export function controlRoutes(parts: ServerParts): Routes {
   }
 
   return {
-    open: {
+    beside: {
       'POST /control/:switch': async visit => {
         refuseOutsiders(visit)
         const turn = switches[visit.params.switch!]

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { effectLink } from '../shared/effectFormat'
 import { asList, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
+import type { ResultLine } from '../shared/server/finder'
 import type { Language } from '../shared/vocabulary'
 import { bestChoice, type Choice, type Library } from './library'
 import type { MemberEffects } from './memberEffects'
@@ -12,8 +13,6 @@ import type { Routes } from './routes'
 import type { Settings } from './settings'
 import { keyWord, saidIn, WEAK, whyOf } from './spokenLine'
 import { languageOf, taskIdOf, type Works } from './work'
-
-type Line = { id: string; start: number; end: number; text: string }
 
 type DabcastParts = {
   projects: Projects
@@ -84,19 +83,18 @@ export function dabcastRoutes({ projects, works, library, memberEffects, setting
           projects.endRun(project, 'error', '服务器出错了。')
           console.error(error)
         })
-        return {}
       },
     },
   }
 }
 
-const isLine = (line: unknown): line is Line & JsonRecord =>
+const isLine = (line: unknown): line is ResultLine & JsonRecord =>
   isRecord(line) &&
   [line.id, line.text].every(text => typeof text === 'string') &&
   [line.start, line.end].every(isNumber)
 
 export function chosen(
-  lines: Line[],
+  lines: ResultLine[],
   choices: Choice[],
   { language, names, isWide }: { language: Language; names: Language; isWide: boolean },
 ) {
@@ -121,7 +119,7 @@ export function chosen(
   return { kind: 'add', language, lines, regular, videoTags, flowers }
 }
 
-function moodOf(lines: Line[]): string[] {
+function moodOf(lines: ResultLine[]): string[] {
   const text = lines.map(line => line.text).join(' ')
   const share = (pattern: RegExp) => lines.filter(line => pattern.test(line.text)).length / lines.length
   const moods: [string, boolean][] = [

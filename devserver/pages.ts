@@ -118,7 +118,7 @@ export function pageRoutes({ accounts, credits }: { accounts: Accounts; credits:
   }
 
   return {
-    open: {
+    beside: {
       'GET /desktop': ({ query }) => signIn(langOf(query), query.get('request') ?? ''),
       'POST /desktop': async ({ form, headers }) => {
         const answers = await form()

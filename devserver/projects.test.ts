@@ -1,7 +1,7 @@
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../shared/narrow'
-import type { FoundSegment } from './eyes/findSegments'
+import type { SeenSegment } from './eyes/findSegments'
 import { clientOf, withServer } from './testServer'
 
 const draw = (width: number, height: number, drawing: string) =>
@@ -42,7 +42,7 @@ test('a video’s effects are found where they are, the same each time, and paid
         to: 10,
         names: 'en',
       })
-    const found = (await ask()).json.segments as FoundSegment[]
+    const found = (await ask()).json.segments as SeenSegment[]
     expect(found.map(({ kind, title }) => [kind, title])).toEqual([
       ['flower', 'Yellow title'],
       ['other', 'Red sticker'],

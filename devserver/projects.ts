@@ -4,32 +4,16 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../shared/narrow'
+import type { Content, Project as Row } from '../shared/server/projects'
 import { findSegments, type Still } from './eyes/findSegments'
 import { type KnownPicture, knownPicture, wholeIn } from './eyes/knownPictures'
 import { completed, takeApart, type WordLine } from './eyes/takeApart'
 import { openRecords, type Records, type Rising, readJson, writeJson } from './files'
 import { badRequest, notFound, Refusal } from './refusal'
-import { type Call, fileAnswer, type Routes } from './routes'
+import { type Call, type CallOf, fileAnswer, type Routes } from './routes'
 import { careOf, languageOf, taskIdOf, type Works } from './work'
 
-export type Project = {
-  id: string
-  member: string
-  hub: 'get' | 'add'
-  name: string
-  /** The group in the sidebar. */
-  folder: string
-  fileName: string | null
-  fileSize: number | null
-  duration: number | null
-  status: 'new' | 'running' | 'done' | 'failed'
-  error: string | null
-  errorCode?: string
-  endReason: 'stopped' | 'error' | 'lost' | null
-  hasResult: boolean
-  updatedAt: number
-  createdAt: number
-}
+export type Project = Row & { member: string; fileSize: number | null; createdAt: number }
 
 export type Projects = ReturnType<typeof createProjects>
 
@@ -74,18 +58,14 @@ export function createProjects({
     return project
   }
 
-  const contentOf = (id: string): { result: unknown; choices: unknown } => {
+  const contentOf = (id: string): Content => {
     const content = readJson(join(dirOf(id), 'result.json'))
     return isRecord(content)
-      ? { result: content.result, choices: content.choices ?? null }
+      ? { result: isRecord(content.result) ? content.result : null, choices: content.choices ?? null }
       : { result: null, choices: null }
   }
 
-  function keepContent(
-    project: Project,
-    content: { result: unknown; choices: unknown },
-    changes: Partial<Project> = {},
-  ) {
+  function keepContent(project: Project, content: Content, changes: Partial<Project> = {}) {
     writeJson(join(dirOf(project.id), 'result.json'), content)
     return change(project, { hasResult: content.result !== null, ...changes })
   }
@@ -95,10 +75,10 @@ export function createProjects({
   const receiveStill = (folder: 'scan' | 'stills') => async (call: Call) => {
     const project = own(call)
     const number = indexOf(call.params.index!)
-    return await call.bodyTo(join(dirOf(project.id), folder, `${number}.jpg`))
+    await call.bodyTo(join(dirOf(project.id), folder, `${number}.jpg`))
   }
 
-  async function segments(call: Call) {
+  async function segments(call: CallOf<'POST /api/projects/:id/segments'>) {
     const project = own(call)
     const body = await call.json()
     const { from, to } = body
@@ -127,7 +107,7 @@ export function createProjects({
     })
   }
 
-  async function elements(call: Call) {
+  async function elements(call: CallOf<'POST /api/projects/:id/elements'>) {
     const project = own(call)
     const body = await call.json()
     const names = languageOf(body.names)
@@ -154,7 +134,7 @@ export function createProjects({
     })
   }
 
-  async function complete(call: Call) {
+  async function complete(call: CallOf<'POST /api/projects/:id/complete'>) {
     const project = own(call)
     const body = await call.json()
     const covered = asList(body.elements)

@@ -8,6 +8,7 @@ import { dirname } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { isRecord, type JsonRecord } from '../shared/narrow'
+import type { Address, AnswerOf, BodyOf, Unchecked } from '../shared/server/contract'
 import type { Faults } from './faults'
 import type { Account } from './members'
 import { badRequest, notFound, Refusal } from './refusal'
@@ -17,7 +18,7 @@ const maxRawBytes = 2 * 1024 * 1024 * 1024
 const paramPattern = /^[\w-]{1,80}$/
 const fileParamPattern = /^\w[\w.-]{0,80}$/
 
-export type Visit = {
+export type Visit<Json = JsonRecord> = {
   /** The named parts of the path: letters, digits, "_" and "-" only, so that they may name files. `:file` takes dots. */
   params: Record<string, string>
   query: URLSearchParams
@@ -27,19 +28,27 @@ export type Visit = {
   isLocal: boolean
   /** Aborted when the client has gone before the answer: long waits end with it. */
   gone: AbortSignal
-  json: () => Promise<JsonRecord>
+  json: () => Promise<Json>
   form: () => Promise<URLSearchParams>
   /** Streams the raw body into a file, which appears whole or not at all. */
   bodyTo: (path: string, wantedSha256?: string) => Promise<{ sizeBytes: number; sha256: string }>
 }
 
-export type Call = Visit & { member: Account }
+export type Call<Json = JsonRecord> = Visit<Json> & { member: Account }
+/** A call of this address. */
+export type CallOf<At extends Address> = Call<Unchecked<BodyOf<At>>>
 
-/** Who may call a route is said by the table it stands in. Keys read "GET /api/projects/:id". */
+type Sent<At extends Address> =
+  AnswerOf<At> extends 'file' ? PlainAnswer : AnswerOf<At> extends undefined ? void : AnswerOf<At>
+type Answering<At extends Address, Asked> = (asked: Asked) => Sent<At> | Promise<Sent<At>>
+
+/** Who may call a route is said by the table it stands in. */
 export type Routes = {
-  open?: Record<string, (visit: Visit) => unknown>
-  member?: Record<string, (call: Call) => unknown>
-  admin?: Record<string, (call: Call) => unknown>
+  open?: { [At in Address]?: Answering<At, Visit<Unchecked<BodyOf<At>>>> }
+  member?: { [At in Address]?: Answering<At, CallOf<At>> }
+  admin?: { [At in Address]?: Answering<At, CallOf<At>> }
+  /** What no application asks for: pages for browsers, and the switches of tests. */
+  beside?: Record<string, (visit: Visit) => unknown>
 }
 
 const plain = Symbol('an answer that is not JSON')
@@ -70,7 +79,7 @@ export const fileAnswer = (path: string, type: string): PlainAnswer => ({
 })
 
 type Route = { parts: string[] } & (
-  | { who: 'open'; answer: (visit: Visit) => unknown }
+  | { who: 'open' | 'beside'; answer: (visit: Visit) => unknown }
   | { who: 'member' | 'admin'; answer: (call: Call) => unknown }
 )
 
@@ -80,7 +89,7 @@ type FrameParts = { signedIn: (token: string) => Account; faults: Faults }
 export function createFrame(tables: Routes[], { signedIn, faults }: FrameParts) {
   const routes = new Map<string, Route[]>()
   for (const table of tables) {
-    for (const who of ['open', 'member', 'admin'] as const) {
+    for (const who of ['open', 'member', 'admin', 'beside'] as const) {
       for (const [key, answer] of Object.entries(table[who] ?? {})) {
         const [method = '', path = ''] = key.split(' ')
         const parts = path.split('/').slice(1)
@@ -118,7 +127,7 @@ export function createFrame(tables: Routes[], { signedIn, faults }: FrameParts) 
       const { route, params } = find(method, url.pathname)
       const visit: Visit = { ...visitOf(request, url, gone.signal), params }
       let result: unknown
-      if (route.who === 'open') result = await route.answer(visit)
+      if (route.who === 'open' || route.who === 'beside') result = await route.answer(visit)
       else {
         const member = signedIn(String(request.headers['x-lumaquill-session'] ?? ''))
         if (route.who === 'admin' && member.role !== 'admin') {

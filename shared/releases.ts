@@ -1,5 +1,7 @@
 // Where the server offers new versions, and how their files are called.
 
+import { pathTo } from './server/pathTo'
+
 export type Release = {
   version: string
   /** The kind of computer it runs on: "linux-x64". */
@@ -16,7 +18,7 @@ type Computer = { platform: string; arch: string }
 
 export const releaseSystem = ({ platform, arch }: Computer) => `${platform}-${arch}`
 export const feedName = (computer: Computer) => `${releaseSystem(computer)}.json`
-export const releasePath = (file: string) => `/releases/${file}`
+export const releasePath = (file: string) => pathTo('/releases/:file', { file })
 
 /** What a member installs by hand. */
 export function installerName(version: string, computer: Computer): string {

@@ -7,6 +7,7 @@ import { setPriority, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { createServerClient } from '../desktop/main/account/serverClient'
 import { createServerTransport } from '../desktop/main/account/serverTransport'
+import type { CallServer } from '../desktop/main/base/serverCall'
 import { createEffects, type Effects } from '../desktop/main/effects/createEffects'
 import { stagePack } from '../desktop/main/effects/packs/packs'
 import { asList, asString, isRecord, messageOf } from '../shared/narrow'
@@ -46,7 +47,8 @@ export async function seedEffects(
       member: () => null,
       onEffectsChanged: () => {},
     })
-    const { json } = await client.callServer('GET', '/api/effects')
+    const callServer: CallServer = client.callServer
+    const { json } = await callServer('GET', '/api/effects')
     const shared = new Set(asList(json.effects).map(effect => isRecord(effect) && asString(effect.hash)))
     for (const { id, name, dir } of effects.scan()) {
       if (!wanted(name)) continue

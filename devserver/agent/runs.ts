@@ -267,12 +267,11 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
           ({ run, answers }) => run.member === call.member.id && answers.has(call.params.task!),
         )
         // Its run has ended, or this is the second try of an answer that did arrive.
-        if (!entry) return {}
+        if (!entry) return
         const take = entry.answers.get(call.params.task!)!
         entry.answers.delete(call.params.task!)
         entry.tasks = entry.tasks.filter(task => task.id !== call.params.task)
         take(answerOf(body))
-        return {}
       },
       'GET /api/agent/:run': call => {
         const { status, phase, effect, code, error } = ownRun(call)

@@ -2,6 +2,7 @@
 // stands and followed to its first and last still; shapes laid over the picture are told by appearing at once,
 // staying put and going again, which people and scenery do not do.
 
+import type { FoundSegment } from '../../shared/server/finder'
 import type { Language } from '../../shared/vocabulary'
 import { colourName, colourWord, hexOf, type Rgb } from './colours'
 import { followWriting } from './followWriting'
@@ -13,11 +14,7 @@ export type Still = { path: string; seconds: number }
 export type Range = { fromSeconds: number; toSeconds: number }
 
 /** `from` and `to` in seconds, as the application keeps them. */
-export type FoundSegment = {
-  id: string
-  kind: 'regular' | 'flower' | 'other'
-  title: string
-  spans: { from: number; to: number }[]
+export type SeenSegment = FoundSegment & {
   ideas: string[]
   /** What else was seen, for whoever makes the effect. */
   seen: {
@@ -38,7 +35,7 @@ export async function findSegments(
   stills: Still[],
   range: Range,
   { names, care = 1, signal }: { names: Language; care?: number; signal?: AbortSignal },
-): Promise<FoundSegment[]> {
+): Promise<SeenSegment[]> {
   if (stills.length === 0) return []
   const small: Raster[] = []
   for (let index = 0; index < stills.length; index += 8) {
@@ -200,7 +197,7 @@ function kindOf({ lines, lineHeight }: Style): 'regular' | 'flower' {
 
 type About = { stills: Still[]; range: Range; names: Language }
 
-function describe(styles: Style[], shapes: Shape[], about: About): FoundSegment[] {
+function describe(styles: Style[], shapes: Shape[], about: About): SeenSegment[] {
   const found = [
     ...styles.map(style => ({ ...style, kind: kindOf(style) })),
     ...shapes.map(shape => ({

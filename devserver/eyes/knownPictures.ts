@@ -1,23 +1,14 @@
 // The sample pictures are drawn in layers by `tools/samplePictures.ts`, which leaves here what is true of them: the
 // server then answers about them as well as the best eyes could.
 
+import type { PictureElement } from '../../shared/server/finder'
 import type { Language } from '../../shared/vocabulary'
 import drawn from './drawnPictures.json'
-import { type Box, type Point, readRaster } from './raster'
-
-export type PictureElement = {
-  id: string
-  kind: 'regular' | 'flower' | 'other'
-  title: string
-  text: string | null
-  solid: boolean
-  box: Box
-  outline: readonly Point[]
-  ideas: string[]
-}
+import { type Point, readRaster } from './raster'
 
 /** Its paths are polygons in ten-thousandths of the picture. */
-export type KnownElement = Omit<PictureElement, 'title' | 'outline' | 'ideas'> & {
+export type KnownElement = Pick<PictureElement, 'id' | 'kind' | 'text' | 'box'> & {
+  solid: boolean
   title: Record<Language, string>
   outline: string
   /** The shape of something painted, with what others cover. */

@@ -16,7 +16,7 @@ export async function readRaster(file: string | Buffer, longestPx: number): Prom
   return { widthPx: info.width, heightPx: info.height, rgb: data }
 }
 
-export type Point = readonly [x: number, y: number]
+export type Point = [x: number, y: number]
 
 /** Four corners as fractions of the picture, clockwise from the upper left of the writing. */
 export type Quad = readonly [Point, Point, Point, Point]

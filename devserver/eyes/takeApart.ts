@@ -1,10 +1,11 @@
 // Takes a picture apart into what was laid on it: lines of writing, and shapes that stand on a plain ground.
 
+import type { PictureElement } from '../../shared/server/finder'
 import type { Language } from '../../shared/vocabulary'
 import { colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
 import { unique } from './findSegments'
 import { ideasFor } from './ideas'
-import { knownPicture, type PictureElement, pointsOf } from './knownPictures'
+import { knownPicture, pointsOf } from './knownPictures'
 import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
 import { readLines } from './readLines'
 import { rimOf } from './rimOf'
@@ -60,7 +61,7 @@ export async function takeApart(
         text: found.text,
         solid: found.text === null,
         box: found.box,
-        outline: found.outline,
+        outline: [...found.outline],
         ideas: ideasFor(title, { hasWords: found.text !== null, colour, names }),
       }
     })
@@ -162,7 +163,7 @@ function shapesOn({ rgb, widthPx, heightPx }: Raster): (Found & { text: null })[
       }
     }
     if (shape.length < count * 0.004) continue
-    const outline = rimOf(shape, widthPx).map(([x, y]) => [x / widthPx, y / heightPx] as const)
+    const outline = rimOf(shape, widthPx).map(([x, y]): Point => [x / widthPx, y / heightPx])
     const box = boxOf(outline)
     found.push({ text: null, box, outline, ink: middleColour(shape.map(colourAt)), lineHeight: box.height })
   }

@@ -1,7 +1,9 @@
 // The conversations about projects and effects.
 
-import type { JsonRecord } from '../narrow'
+import type { Language } from '../vocabulary'
 import type { ChatEvent, FileChange, LiveEvent } from './agent'
+import type { AiPick } from './aiChoices'
+import type { Span } from './finder'
 
 /** What a message points at. */
 export type ChatChip = {
@@ -45,7 +47,37 @@ export type ChatMessage = {
   agent?: AgentFacts
 }
 
-type Said = { text: string; agent: 1 } & JsonRecord
+/** What a member says. */
+export type Said = {
+  text: string
+  chips: Pick<ChatChip, 'kind' | 'id' | 'label'>[]
+  agent: 1
+  names: Language
+  /** What the agent looks at first. */
+  focus: { folder?: string; type?: string | null; locations: { label: string; text: string }[] }
+  /** The effect's, in a conversation about one. */
+  name?: string
+  ai?: AiPick | null
+  images?: { type: string; data: string; name: string }[]
+  session?: number
+}
+/** Makes an effect of a style of the project's result. */
+type MakeWish = {
+  text: string
+  agent: 1
+  preset: 'make-effect'
+  kit: 1
+  /** The AI on the member's computer shall make it. */
+  local: boolean
+  style: string
+  names: Language
+  video: object
+  spans: Span[]
+  ai?: AiPick
+  /** The application's task, and the effect's number in it. */
+  task?: string
+  part?: number
+}
 
 /** `:about` is "projects" or "packs". */
 export type ChatCalls = {
@@ -54,7 +86,7 @@ export type ChatCalls = {
     query: { session?: number; after?: number }
     answer: { session: number; latest: number; messages: ChatMessage[] }
   }
-  'POST /api/:about/:id/chat': { body: Said; answer: { message: { id: number; run: string } } }
+  'POST /api/:about/:id/chat': { body: Said | MakeWish; answer: { message: { id: number; run: string } } }
   'POST /api/:about/:id/chat/:message/stop': object
   'POST /api/:about/:id/chat/:message/retry': object
   /** Answers the turn whose files the member's computer shall put back. */

@@ -18,8 +18,8 @@ import type { StyleLibraryCalls } from './styleLibrary'
 import type { WorkCalls } from './work'
 
 /**
- * By address: the `query` and `body` that are asked with, and the `answer`, each where there is one. 'file' stands for
- * bytes as they are; all else is JSON.
+ * By address: the `query` and `body` that are asked with, and the `answer`, each where there is one, or just `object`.
+ * 'file' stands for bytes as they are; all else is JSON.
  */
 type Contract = AccountCalls &
   AgentCalls &
@@ -46,11 +46,14 @@ declare const filledFrom: unique symbol
 /** A path with everything in its place. Only `pathTo` makes it. */
 export type Filled<From extends Pattern> = string & { readonly [filledFrom]: From }
 
-type PathOf<At extends Address, Name extends Method> = At extends `${Name} ${infer Path extends Pattern}`
+export type PathOf<
+  At extends Address,
+  Name extends Method,
+> = At extends `${Name} ${infer Path extends Pattern}`
   ? Filled<Path> | (Path extends `${string}:${string}` ? never : Path)
   : never
-/** What can be asked with the method. */
-export type PathFor<Name extends Method> = PathOf<Address, Name>
+/** What can be asked with the method, for JSON. */
+export type PathFor<Name extends Method> = PathOf<Exclude<Address, FileTaking | FileSending>, Name>
 export type AddressOf<Name extends Method, Path> = Extract<
   `${Name} ${Path extends Filled<infer From> ? From : Path & string}`,
   Address
@@ -67,4 +70,5 @@ export type FileSending = { [At in Address]: AnswerOf<At> extends 'file' ? At : 
 /** What follows the path in a call. */
 export type Question<At extends Address> = BodyOf<At> extends undefined ? [] : [body: BodyOf<At>]
 /** JSON as it came: the names are known, and each value is still to be checked. */
-export type Unchecked<Json> = { [Name in keyof Json]?: unknown }
+export type Unchecked<Json> = { [Name in KeysOf<Json>]?: unknown }
+type KeysOf<Json> = Json extends unknown ? keyof Json : never

@@ -31,7 +31,7 @@ export type Choices = {
   lines: Record<string, string | null>
 }
 /** The application makes and reads the result, unless `POST /api/projects/:id/analyze` does. */
-type Content = { result: object | null; choices: unknown }
+export type Content = { result: object | null; choices: unknown }
 
 export type ProjectCalls = {
   'GET /api/projects': { answer: { projects: Project[] } }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { ServerAnswer } from '../../bridge/account'
 import { reportUnless } from '../base/report'
-import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
+import type { SendRequest } from '../base/serverCall'
 import type { ServerTransport } from './serverTransport'
 import type { Session } from './session'
 
@@ -34,7 +34,7 @@ export function createServerClient({
     return true
   }
 
-  const callServer: CallServer = async (method, path, body, extraHeaders) => {
+  const callServer: SendRequest = async (method, path, body) => {
     const own = answerHere(method, path, body)
     if (own) return own
     const token = session.token()
@@ -45,7 +45,6 @@ export function createServerClient({
         method,
         headers: {
           ...serverHeaders(token),
-          ...extraHeaders,
           ...(body === undefined ? {} : { 'content-type': 'application/json' }),
         },
         body: body === undefined ? undefined : JSON.stringify(body),
@@ -68,7 +67,13 @@ export function createServerClient({
     return { status, json }
   }
 
-  const uploadServer: UploadServer = async (path, bytes, contentType, extraHeaders, signal) => {
+  async function uploadServer(
+    path: string,
+    bytes: Uint8Array,
+    contentType: string,
+    extraHeaders?: Record<string, string>,
+    signal?: AbortSignal,
+  ): Promise<ServerAnswer> {
     const token = session.token()
     try {
       const response = await serverFetch(path, {
@@ -86,7 +91,7 @@ export function createServerClient({
     }
   }
 
-  const serverFile: ServerFile = async (path, signal) => {
+  async function serverFile(path: string, signal?: AbortSignal): Promise<Response | null> {
     try {
       return await serverFetch(path, { headers: serverHeaders(session.token()), signal })
     } catch (error) {

@@ -19,7 +19,7 @@ function setUp() {
   const signIn = createWebSignIn({
     kind: 'local',
     server: 'http://server',
-    callServer: async (_method, path, body) => {
+    callServer: async (_method: string, path: string, body?: unknown): Promise<ServerAnswer> => {
       t.calls.push(body as JsonRecord)
       if (path.endsWith('/exchange')) return exchange
       return { status: 200, json: { request: `r${t.calls.length}`, minutes: 10 } }

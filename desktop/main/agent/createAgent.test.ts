@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../shared/narrow'
+import type { ServerAnswer } from '../../bridge/account'
 import type { CommandAsk } from '../../bridge/agent'
 import { createAgent, type RunVersions } from './createAgent'
 
@@ -41,7 +42,7 @@ function open({
   const statuses: number[] = []
   const agent = createAgent({
     kit: () => Promise.reject(new Error('nobody measures here')),
-    async call(method, path, body) {
+    async call(method: string, path: string, body?: unknown): Promise<ServerAnswer> {
       paths.push(`${method} ${path}`)
       if (path === '/api/me') {
         await right

@@ -2,8 +2,9 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { asList, asString, isRecord } from '../../../shared/narrow'
+import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import { commandShell, PLATFORM } from '../../../shared/node/platform'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { Undone } from '../../bridge/agent'
 import type { Push } from '../../bridge/contract'
 import { pause } from '../base/pause'
@@ -44,7 +45,7 @@ export type AgentDeps = {
 const GIVE_UP_MS = 10 * 60_000
 const RETRY_MS = 3000
 const POST_TRIES = 5
-const CHAT = /^\/api\/(projects|packs)\/[\w-]{1,64}\/chat$/
+const CHAT = /^\/api\/(projects|packs)\/([\w-]{1,64})\/chat$/
 const TURN = /^(chat|pack):\d+$/
 
 const NOT_UNDONE: Undone = { ok: false, lost: [] }
@@ -149,7 +150,7 @@ export function createAgent(deps: AgentDeps) {
   }
 
   const postOnce = ({ id }: AgentTask, answer: ToolAnswer) =>
-    call('POST', `/api/agent/tasks/${encodeURIComponent(id)}`, answer)
+    call('POST', pathTo('/api/agent/tasks/:task', { task: id }), answer)
   async function post(task: AgentTask, answer: ToolAnswer, signal: AbortSignal): Promise<boolean> {
     for (let tries = 1; tries <= POST_TRIES && !signal.aborted; tries++) {
       const { status } = await postOnce(task, answer)
@@ -178,8 +179,8 @@ export function createAgent(deps: AgentDeps) {
     for (;;) {
       await answerOwed()
       // A call that is missing here never reached this computer, and is handed out again.
-      const have = openTasks.ids().map(encodeURIComponent).join(',')
-      const { status, json } = await call('GET', `/api/agent/next?platform=${PLATFORM}&have=${have}`)
+      const have = openTasks.ids().join(',')
+      const { status, json } = await call('GET', pathTo('/api/agent/next', { platform: PLATFORM, have }))
       if (status !== 200) {
         failedSinceMs ??= Date.now()
         if (status === 401 || status === 404 || Date.now() - failedSinceMs > GIVE_UP_MS) return
@@ -221,14 +222,16 @@ export function createAgent(deps: AgentDeps) {
 
     /** Puts back what a turn changed and tells the server. Asking again after a failed report is harmless. */
     async restoreTurn(path: unknown, message: unknown, turn: unknown): Promise<Undone> {
-      if (typeof path !== 'string' || !CHAT.test(path) || !Number.isInteger(message)) return NOT_UNDONE
+      const [, about, id] = CHAT.exec(asString(path)) ?? []
+      if (!about || !id || !isNumber(message) || message % 1 !== 0) return NOT_UNDONE
       if (typeof turn !== 'string' || !TURN.test(turn)) return NOT_UNDONE
       try {
         // A command outlives its stopped run: what it still changes belongs to what is put back.
         await Promise.all([...working.values()].filter(work => work.turn === turn).map(({ done }) => done))
         await allFound
         const { lost } = await hands.restore(turn)
-        return { ok: (await call('POST', `${path}/${message}/restored`)).status === 200, lost }
+        const chat = pathTo('/api/:about/:id/chat/:message/restored', { about, id, message })
+        return { ok: (await call('POST', chat)).status === 200, lost }
       } catch (error) {
         report('Putting back what a turn changed', error)
         return NOT_UNDONE

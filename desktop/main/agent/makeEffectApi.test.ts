@@ -39,7 +39,7 @@ function openMaker(answers: Answers, { builds = true } = {}) {
   const calls: { path: string; body: unknown }[] = []
   const trashed: string[] = []
   const maker = createMakeEffectApi({
-    async call(method, path, body) {
+    async call(method: string, path: string, body?: unknown) {
       calls.push({ path: `${method} ${path}`, body })
       if (path.endsWith('/stop')) return ok({})
       const next = answers.length > 1 ? answers.shift()! : answers[0]!

@@ -7,6 +7,7 @@ import { EFFECT_ID, effectLink } from '../../../shared/effectFormat'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
 import type { Span } from '../../../shared/server/finder'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { ServerAnswer } from '../../bridge/account'
 import { CANCELLED } from '../base/cancelling'
 import { aiPickOf } from '../base/pageArguments'
@@ -64,9 +65,9 @@ export function createMakeEffectApi(deps: MakeDeps) {
   const runs = createMakeRuns(join(deps.userDataDir, 'agent-makes.json'))
   const oneByOne = slots(1)
 
-  const stateOf = (run: string) => call('GET', `/api/agent/${encodeURIComponent(run)}`)
+  const stateOf = (run: string) => call('GET', pathTo('/api/agent/:run', { run }))
   const stopRun = ({ project, message }: MakeRun) =>
-    call('POST', `${chatOf(project)}/${encodeURIComponent(message)}/stop`, {})
+    call('POST', pathTo('/api/:about/:id/chat/:message/stop', { about: 'projects', id: project, message }))
 
   /** Runs a queued task with the arguments [project, style, names, words, AI pick]. */
   async function makeEffectApi(args: unknown[], context: MakeContext): Promise<RunnerAnswer> {
@@ -81,7 +82,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
 
     const ai = aiPickOf(args[4])
     const started = await startRun(signal, () =>
-      call('POST', chatOf(id), {
+      call('POST', pathTo('/api/:about/:id/chat', { about: 'projects', id }), {
         text: words.trim() ? words.slice(0, 2000) : style.title,
         agent: 1,
         preset: 'make-effect',
@@ -227,8 +228,6 @@ export function createMakeEffectApi(deps: MakeDeps) {
 
   return { makeEffectApi, endLeftMakes }
 }
-
-const chatOf = (project: string) => `/api/projects/${encodeURIComponent(project)}/chat`
 
 type AgentEffect = ReturnType<typeof effectOf>
 

@@ -3,6 +3,7 @@
 
 import { asString, messageOf } from '../../../shared/narrow'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { ServerAnswer } from '../../bridge/account'
 import type { PageId, Push } from '../../bridge/contract'
 import type { ProgressMessage } from '../../bridge/finder'
@@ -111,7 +112,7 @@ export function createFinderRuns({ projects, reports, call, push }: FinderRunsDe
       log: text => span?.log(text),
       async asking(ask) {
         throwIfCancelled(signal)
-        const stopServer = () => void call('POST', `/api/projects/${encodeURIComponent(id)}/stop`)
+        const stopServer = () => void call('POST', pathTo('/api/projects/:id/stop', { id }))
         signal.addEventListener('abort', stopServer, { once: true })
         return await orCancelled(ask(task), signal)
       },

@@ -8,6 +8,7 @@ import { isNumber, isRecord } from '../../../shared/narrow'
 import { writeAtomic } from '../../../shared/node/wholeFile'
 import type { AiPick } from '../../../shared/server/aiChoices'
 import type { FoundSegment, Span } from '../../../shared/server/finder'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { Hub } from '../../../shared/server/projects'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { PageId } from '../../bridge/contract'
@@ -74,7 +75,7 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
       begin('find', 'claude')
       const frames = stills.map(({ i, t }) => ({ i, t }))
       const answer = await asking(task =>
-        call('POST', `/api/projects/${encodeURIComponent(id)}/segments`, {
+        call('POST', pathTo('/api/projects/:id/segments', { id }), {
           task,
           frames,
           from,
@@ -106,7 +107,7 @@ export function createFirstStep({ projects, runs, shownElements, call, upload }:
         const still = stills[next++]
         if (!still) return
         const bytes = await readFile(still.file)
-        const path = `/api/projects/${encodeURIComponent(id)}/scan/${still.i}`
+        const path = pathTo('/api/projects/:id/scan/:index', { id, index: still.i })
         const answer = await upload(path, bytes, 'image/jpeg', {}, signal)
         if (answer.status !== 200) refused = answer
         send('upload', ++done / stills.length)

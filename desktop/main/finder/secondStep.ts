@@ -5,6 +5,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AiPick } from '../../../shared/server/aiChoices'
 import type { ChosenSegment, ResultLine, Span } from '../../../shared/server/finder'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { Hub } from '../../../shared/server/projects'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { PageId } from '../../bridge/contract'
@@ -64,7 +65,6 @@ export function createSecondStep(
   savedSegments: (id: string) => FoundSegments | FoundElements | null,
 ) {
   const { projects, runs, reports, speech, call, upload, app, os } = deps
-  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
 
   async function run(
     id: string,
@@ -131,7 +131,7 @@ export function createSecondStep(
       const local = await localFacts(source, heard)
       return context.asking(task => {
         const analysis = { task, language, lines, duration, names, local, ...(ai && { ai }) }
-        return call('POST', pathOf(id, 'analyze'), analysis)
+        return call('POST', pathTo('/api/projects/:id/analyze', { id }), analysis)
       })
     }
     return runs.inRun(id, page, openTask, context =>
@@ -235,7 +235,13 @@ export function createSecondStep(
       throwIfCancelled(signal)
       begin('upload')
       const bytes = await readFile(still.file)
-      const sent = upload(pathOf(id, `stills/${still.i}`), bytes, 'image/jpeg', {}, signal)
+      const sent = upload(
+        pathTo('/api/projects/:id/stills/:index', { id, index: still.i }),
+        bytes,
+        'image/jpeg',
+        {},
+        signal,
+      )
       const answer = await orCancelled(sent, signal)
       if (answer.status !== 200) return answer
     }
@@ -244,7 +250,10 @@ export function createSecondStep(
 
   async function storeResult(id: string, result: object, { signal }: FindingContext) {
     throwIfCancelled(signal)
-    return orCancelled(call('PUT', pathOf(id, 'result'), { result, choices: null }), signal)
+    return orCancelled(
+      call('PUT', pathTo('/api/projects/:id/result', { id }), { result, choices: null }),
+      signal,
+    )
   }
 
   async function localFacts({ video, facts }: Source, heard: Heard) {

@@ -23,7 +23,7 @@ async function reportsWith(answer: (post: Post) => number | Promise<number> = ()
   const reports = createTaskReports({
     userDataDir,
     homeDir: '/home/ann',
-    call: async (_method, _path, body) => {
+    call: async (_method: string, _path: string, body?: unknown) => {
       posts.push(structuredClone(body) as Post)
       return { status: await answer(body as Post), json: {} }
     },

@@ -8,6 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../../shared/narrow'
 import { writeAtomic } from '../../../shared/node/wholeFile'
 import { HOWTO } from '../../../shared/projectIds'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { ExportKind } from '../../bridge/exports'
 import { readJson } from '../base/jsonFiles'
 import { orReport, report, reportUnless } from '../base/report'
@@ -159,7 +160,7 @@ export function createTaskReports({ userDataDir, homeDir, call, member, app, os,
     const events = record.pending.slice(0, BATCH)
     record.dirty = false
     beingSent = record
-    const path = `/api/tasks/${encodeURIComponent(meta.id)}/events`
+    const path = pathTo('/api/tasks/:id/events', { id: meta.id })
     const { status } = await call('POST', path, { task: meta, state, stuck, events }).catch(
       orReport('Sending the report of a task', { status: 0 }),
     )

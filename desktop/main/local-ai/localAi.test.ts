@@ -116,7 +116,7 @@ test('the server learns the last position of the switch, one telling at a time',
   const answers: (() => void)[] = []
   let changes = 0
   const localAi = createLocalAi({
-    async call(method, _path, body) {
+    async call(method: string, _path: string, body?: unknown) {
       if (method === 'GET') return { status: 403, json: {} }
       told.push((body as JsonRecord).on)
       expect(++atOnce).toBe(1)

@@ -4,6 +4,7 @@
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { asList, asString, isRecord, messageOf } from '../../../shared/narrow'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { LocalAiState } from '../../bridge/ai'
 import { pause } from '../base/pause'
 import { orReport, report } from '../base/report'
@@ -88,8 +89,8 @@ export function createLocalAi(deps: LocalAiDeps) {
           dir: join(deps.userDataDir, 'local-ai'),
           image: pictureOf,
         })
-        const have = sessions.ids().map(encodeURIComponent).join(',')
-        const { status, json } = await call('GET', `/api/local-ai/next?have=${have}`)
+        const have = sessions.ids().join(',')
+        const { status, json } = await call('GET', pathTo('/api/local-ai/next', { have }))
         if (status === 401 || status === 403) return
         if (status !== 200) {
           await pause(RETRY_MS)
@@ -108,7 +109,6 @@ export function createLocalAi(deps: LocalAiDeps) {
   }
 
   async function work(sessions: LocalSessions, job: LocalAiJob) {
-    const path = `/api/local-ai/jobs/${encodeURIComponent(job.id)}`
     let pieces: [kind: string, text: string][] = []
     let posted: Promise<unknown> = Promise.resolve()
     const post = () => {
@@ -116,7 +116,9 @@ export function createLocalAi(deps: LocalAiDeps) {
       const batch = pieces
       pieces = []
       posted = posted
-        .then(() => call('POST', `${path}/pieces`, { pieces: batch }))
+        .then(() =>
+          call('POST', pathTo('/api/local-ai/jobs/:job/pieces', { job: job.id }), { pieces: batch }),
+        )
         .catch(orReport('Sending a piece of an answer', undefined)) // the answer itself follows whole
     }
     const timer = setInterval(post, PIECES_MS)
@@ -130,7 +132,7 @@ export function createLocalAi(deps: LocalAiDeps) {
     post()
     await posted
     for (let tries = 1; tries <= POST_TRIES; tries++) {
-      const { status } = await call('POST', `${path}/done`, body)
+      const { status } = await call('POST', pathTo('/api/local-ai/jobs/:job/done', { job: job.id }), body)
       if (status > 0 && status < 500) return
       await pause(2000 * tries)
     }
@@ -138,7 +140,7 @@ export function createLocalAi(deps: LocalAiDeps) {
 
   async function pictureOf(file: string) {
     const answer = await deps.serverFile(
-      `/api/local-ai/files/${encodeURIComponent(file.slice('local:'.length))}`,
+      pathTo('/api/local-ai/files/:file', { file: file.slice('local:'.length) }),
     )
     if (!answer?.ok) throw new Error('a picture could not be read from the server')
     const data = Buffer.from(await answer.arrayBuffer()).toString('base64')

@@ -9,6 +9,7 @@ import { asString } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { HOWTO } from '../../../shared/projectIds'
 import type { AiPick } from '../../../shared/server/aiChoices'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { PageId } from '../../bridge/contract'
 import { orCancelled, throwIfCancelled } from '../base/cancelling'
@@ -93,8 +94,6 @@ export function createFindElements(deps: FindDeps & { store: ElementStores }) {
 }
 
 function createFind({ kit, store, projects, fonts, call, upload }: FindDeps) {
-  const pathOf = (id: string, rest: string) => `/api/projects/${encodeURIComponent(id)}/${rest}`
-
   async function find(id: string, asked: Asked, context: FindingContext): Promise<ServerAnswer> {
     const { signal, send, begin, log } = context
     const dir = store.dirOf(id)
@@ -187,7 +186,9 @@ function createFind({ kit, store, projects, fonts, call, upload }: FindDeps) {
         if (sent.status !== 200) return sent
         send('looking', 0)
         begin('find', 'claude')
-        const answer = await asking(task => call('POST', pathOf(id, 'elements'), { task, words, ...asked }))
+        const answer = await asking(task =>
+          call('POST', pathTo('/api/projects/:id/elements', { id }), { task, words, ...asked }),
+        )
         if (answer.status !== 200 || !Array.isArray(answer.json.elements)) return answer
         kept = { width, height, elements: elementsOf(answer.json.elements), at: Date.now() }
         log(kept.elements.map(({ id: name, kind, title }) => `${name} ${kind} ${title}`).join('\n'))
@@ -202,7 +203,10 @@ function createFind({ kit, store, projects, fonts, call, upload }: FindDeps) {
 
   const sendScan = async (id: string, index: number, file: string, signal: AbortSignal) => {
     const bytes = await readFile(file)
-    return orCancelled(upload(pathOf(id, `scan/${index}`), bytes, 'image/jpeg', {}, signal), signal)
+    return orCancelled(
+      upload(pathTo('/api/projects/:id/scan/:index', { id, index }), bytes, 'image/jpeg', {}, signal),
+      signal,
+    )
   }
 
   /** Fitting fonts takes long, and needs neither the server nor the other measurements. */
@@ -275,7 +279,9 @@ function createFind({ kit, store, projects, fonts, call, upload }: FindDeps) {
     begin('complete', 'claude')
     if (answer.status === 200) {
       const named = covered.map(({ id: name, title, text }) => ({ id: name, title, text }))
-      answer = await asking(task => call('POST', pathOf(id, 'complete'), { task, elements: named, ...asked }))
+      answer = await asking(task =>
+        call('POST', pathTo('/api/projects/:id/complete', { id }), { task, elements: named, ...asked }),
+      )
     }
     const pieces = answer.status === 200 ? piecesOf(answer.json.pieces, covered) : null
     if (pieces) return { pieces }

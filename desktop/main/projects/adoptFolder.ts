@@ -1,9 +1,10 @@
 import { basename, join } from 'node:path'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { CallServer } from '../base/serverCall'
 import { statsOf } from '../base/statsOf'
 import { type ProjectItem, RESULT, readMeta, writeMeta } from './projectFolders'
 import { newProjectId, type ProjectEntry, type ProjectStore, readText } from './projectStore'
-import { projectPath, type ResultSync, updatedAtOf } from './syncResults'
+import { type ResultSync, updatedAtOf } from './syncResults'
 
 export type AdoptionDeps = {
   store: ProjectStore
@@ -32,7 +33,7 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
     try {
       writeMeta(item.dir, { ...(readMeta(item.dir) ?? item.meta), id })
     } catch (error) {
-      await call('DELETE', projectPath(id)) // else each pass would make one more
+      await call('DELETE', pathTo('/api/projects/:id', { id })) // else each pass would make one more
       throw error
     }
     delete entry.adopting
@@ -49,7 +50,7 @@ export function createAdoption({ store, probe, push }: AdoptionDeps) {
   async function sendFacts(call: CallServer, id: string, item: ProjectItem) {
     if (told.has(id)) return
     told.add(id)
-    await call('PATCH', projectPath(id), await videoFacts(item))
+    await call('PATCH', pathTo('/api/projects/:id', { id }), await videoFacts(item))
   }
 
   async function videoFacts({ dir, meta: { video } }: ProjectItem) {

@@ -1,7 +1,7 @@
 // The project calls of a server, in memory, for the tests of this folder.
 
 import type { JsonRecord } from '../../../shared/narrow'
-import type { CallServer } from '../base/serverCall'
+import type { SendRequest } from '../base/serverCall'
 
 export type FakeProject = JsonRecord & { id: string; name: string; folder: string; updatedAt: number }
 
@@ -24,7 +24,7 @@ export function createFakeServer() {
   const touch = (project: FakeProject, fields: JsonRecord = {}) =>
     Object.assign(project, fields, { updatedAt: ++clock })
 
-  const call: CallServer = async (method, path, body) => {
+  const call: SendRequest = async (method, path, body) => {
     calls.push(`${method} ${path}`)
     const status = await instead(method, path)
     if (typeof status === 'number') return { status, json: {} }

@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { ServerAnswer } from '../../bridge/account'
 import { orReport, report } from '../base/report'
 import type { CallServer } from '../base/serverCall'
 import type { ProjectEntry, ProjectStore } from './projectStore'
-import { projectPath } from './syncResults'
 
 export type ForgettingDeps = {
   store: ProjectStore
@@ -67,7 +67,7 @@ export function createForgetting({ store, serial, call, trash, findMoved }: Forg
   }
 
   const deleteThere = async (id: string): Promise<ServerAnswer> =>
-    (await call()?.('DELETE', projectPath(id))) ?? { status: 0, json: {} }
+    (await call()?.('DELETE', pathTo('/api/projects/:id', { id }))) ?? { status: 0, json: {} }
 
   async function clearTrace(id: string) {
     if (isGone(await deleteThere(id))) {

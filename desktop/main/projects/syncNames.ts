@@ -4,12 +4,13 @@
 import { basename, dirname } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { asString, isRecord } from '../../../shared/narrow'
+import { pathTo } from '../../../shared/server/pathTo'
 import { freeDir, safeName } from '../base/safeName'
 import type { CallServer } from '../base/serverCall'
 import { cleanGroup, type ProjectItem, writeMeta } from './projectFolders'
 import type { ProjectEntry } from './projectStore'
 import { renameFolder } from './renameFolder'
-import { projectPath, type ServerProject, updatedAtOf } from './syncResults'
+import { type ServerProject, updatedAtOf } from './syncResults'
 
 export function createNameSync() {
   // Names that the server cleaned or refused. Sent again at every pass, they would never agree.
@@ -30,7 +31,7 @@ export function createNameSync() {
     const difference = JSON.stringify([here, there])
     if (settledNames.get(project.id) === difference) return false
 
-    const answer = await call('PATCH', projectPath(project.id), here)
+    const answer = await call('PATCH', pathTo('/api/projects/:id', { id: project.id }), here)
     if (answer.status !== 200) {
       if (answer.status >= 400 && answer.status < 500) settledNames.set(project.id, difference)
       return false

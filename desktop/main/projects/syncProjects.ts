@@ -4,7 +4,7 @@ import { asString, isNumber, isRecord } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub, Project } from '../../../shared/server/projects'
 import { orReport, report } from '../base/report'
-import type { CallServer } from '../base/serverCall'
+import type { CallServer, SendRequest } from '../base/serverCall'
 import { createAdoption } from './adoptFolder'
 import { claimFolders } from './claimFolders'
 import { breather, hubAt, hubDir, isHub, leftovers, type ProjectItem, place, scan } from './projectFolders'
@@ -49,8 +49,10 @@ export function createSync(deps: SyncDeps) {
   let isAskedAgain = false
 
   function caller(): CallServer | null {
-    const call = deps.call()
-    return call && ((...request) => deps.atServer(call(...request)))
+    const call = deps.call() as SendRequest | null
+    if (!call) return null
+    const atServer: SendRequest = (...request) => deps.atServer(call(...request))
+    return atServer
   }
 
   /** Runs a pass soon. Any number of requests during a pass bring exactly one more. */

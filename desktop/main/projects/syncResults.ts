@@ -6,14 +6,13 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { writeAtomic } from '../../../shared/node/wholeFile'
+import { pathTo } from '../../../shared/server/pathTo'
 import type { Project } from '../../../shared/server/projects'
 import type { ServerAnswer } from '../../bridge/account'
 import { prettyJson } from '../base/jsonFiles'
 import type { CallServer } from '../base/serverCall'
 import { RESULT } from './projectFolders'
 import { contentOf, hashOf, type ProjectEntry, type ProjectStore, readText } from './projectStore'
-
-export const projectPath = (id: string) => `/api/projects/${encodeURIComponent(id)}`
 
 export type ServerProject = Pick<
   Project,
@@ -48,7 +47,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
   // Both sides may have changed, or nothing was ever agreed: a folder that comes from another computer or an old
   // copy. Neither side's work is lost, whichever wins.
   async function settle(call: CallServer, id: string, entry: ProjectEntry, folder: string, text: string) {
-    const answer = await call('GET', projectPath(id))
+    const answer = await call('GET', pathTo('/api/projects/:id', { id }))
     if (answer.status !== 200 || readText(join(folder, RESULT)) !== text) return false
     const theirs = serverText(answer)
     if (theirs !== null && isDeepStrictEqual(contentOf(theirs), contentOf(text))) {
@@ -72,7 +71,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
     const content = contentOf(text)
     if (!content) return false
     entry.sent = hashOf(prettyJson(content))
-    const answer = await call('PUT', `${projectPath(id)}/result`, content)
+    const answer = await call('PUT', pathTo('/api/projects/:id/result', { id }), content)
     if (answer.status === 200) {
       agree(entry, text, answer)
       return true
@@ -85,7 +84,7 @@ export function createResultSync(store: ProjectStore, settleMs: number) {
   async function pull(call: CallServer, id: string, entry: ProjectEntry, folder: string): Promise<void> {
     const file = join(folder, RESULT)
     const before = readText(file)
-    const answer = await call('GET', projectPath(id))
+    const answer = await call('GET', pathTo('/api/projects/:id', { id }))
     if (answer.status !== 200 || readText(file) !== before || store.folderOf(id) !== folder) return
     const theirs = serverText(answer)
     if (theirs === null) {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { ServerAnswer } from '../../bridge/account'
 import { readMockup, startMockup } from './mockup'
 
 const account = JSON.stringify({ login: 'test', password: 'pw' })
@@ -35,7 +36,7 @@ test.each([
       current = next ?? null
     },
   }
-  const callServer = vi.fn(async () => ({ status: 200, json: { token: 'new' } }))
+  const callServer = vi.fn(async (): Promise<ServerAnswer> => ({ status: 200, json: { token: 'new' } }))
   await startMockup({ title: 'ai.mockup.1', signedOut, account }, session, callServer)
   expect(callServer).toHaveBeenCalledTimes(calls)
   expect(current).toBe(token)

@@ -1,7 +1,7 @@
 // A development mode for unpackaged copies: the application starts signed in with a test account, under a window
 // title that tells the copies of several rounds apart.
 
-import { isRecord } from '../../../shared/narrow'
+import { asString, isRecord } from '../../../shared/narrow'
 import type { Session } from '../account/session'
 import type { CallServer } from '../base/serverCall'
 
@@ -36,8 +36,8 @@ export async function startMockup(
   if (session.token()) return
   try {
     const account: unknown = JSON.parse(mockup.account ?? 'null')
-    if (!isRecord(account) || !account.login || !account.password) return
-    const { login, password } = account
+    const [login, password] = isRecord(account) ? [account.login, account.password].map(asString) : []
+    if (!login || !password) return
     const { status, json } = await callServer('POST', '/api/login', { login, password })
     if (status === 200 && typeof json.token === 'string') session.set(json.token)
     else console.warn('[mockup] 测试账号无法登录本地服务器，请先写入服务器的测试数据。')

@@ -3,6 +3,7 @@
 
 import { extname, join } from 'node:path'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
+import { pathTo } from '../../../shared/server/pathTo'
 import { bytesResponse, fileResponse, notFound } from '../../shell/fileResponse'
 import type { RyAnswer, RyHandler, RyRequest } from '../../shell/shell'
 import { reportUnless } from '../base/report'
@@ -12,6 +13,7 @@ import { SCAN_MAX_EDGE, STILL_MAX_EDGE, stillName } from '../media/stills'
 import type { ElementView } from '../pictures/elementPicture'
 import type { KeptFrame } from './keptFrames'
 
+type ServedPath = Parameters<ServerFile>[0]
 type Answer = RyAnswer | Promise<RyAnswer>
 
 /** What other subjects answer. A host whose subject is not there answers "not found". */
@@ -58,34 +60,35 @@ function readable(answer: RyAnswer): RyAnswer {
 
 // Pictures from the server: the page has no token of its own.
 
-const matched = (pattern: RegExp, serverPath: (...parts: string[]) => string) => (path: string) => {
+const matched = (pattern: RegExp, serverPath: (...parts: string[]) => ServedPath) => (path: string) => {
   const match = pattern.exec(path)
   return match && serverPath(...match.slice(1))
 }
 
-const SERVER_PATHS: Record<string, (path: string) => string | null> = {
-  'effect-cover': matched(/^\/([0-9a-f]{10})$/, pack => `/api/effects/${pack}/cover`),
-  'effect-preview': matched(
-    /^\/([0-9a-f]{10})\/(\d{1,3})$/,
-    (pack, index) => `/api/effects/${pack}/previews/${index}`,
+const SERVER_PATHS: Record<string, (path: string) => ServedPath | null> = {
+  'effect-cover': matched(/^\/([0-9a-f]{10})$/, pack => pathTo('/api/effects/:id/cover', { id: pack })),
+  'effect-preview': matched(/^\/([0-9a-f]{10})\/(\d{1,3})$/, (pack, index) =>
+    pathTo('/api/effects/:id/previews/:index', { id: pack, index }),
   ),
-  'agent-image': matched(
-    /^\/(a_[\w-]{1,64})\/(\d{1,5})$/,
-    (run, index) => `/api/agent/${run}/images/${index}`,
+  'agent-image': matched(/^\/(a_[\w-]{1,64})\/(\d{1,5})$/, (run, number) =>
+    pathTo('/api/agent/:run/images/:number', { run, number }),
   ),
-  'run-image': matched(
-    /^\/(a_[\w-]{1,64})\/((?:still\/)?\d{1,6})$/,
-    (run, picture) => `/api/runs/${run}/images/${picture}`,
+  'run-image': matched(/^\/(a_[\w-]{1,64})\/(still\/)?(\d{1,6})$/, (run, still, number) =>
+    still
+      ? pathTo('/api/runs/:run/images/still/:number', { run, number })
+      : pathTo('/api/runs/:run/images/:number', { run, number }),
   ),
-  'chat-image': matched(/^\/(ci_[\w-]{1,64})$/, id => `/api/chat/images/${id}`),
-  server: matched(/^(\/api\/projects\/[\w-]+\/frames\/\d+)$/, path => path),
+  'chat-image': matched(/^\/(ci_[\w-]{1,64})$/, image => pathTo('/api/chat/images/:image', { image })),
+  server: matched(/^\/api\/projects\/([\w-]+)\/frames\/(\d+)$/, (id, index) =>
+    pathTo('/api/projects/:id/frames/:index', { id, index }),
+  ),
 }
 
 function reServe(serverFile: ServerFile) {
   const clips = createClipCache(CLIP_CACHE_BYTES)
   const underWay = new Map<string, Promise<Clip | null>>()
 
-  async function load(path: string, key: string): Promise<Clip | null> {
+  async function load(path: ServedPath, key: string): Promise<Clip | null> {
     const response = await serverFile(path, AbortSignal.timeout(FILE_TIMEOUT_MS))
     if (!response?.ok) {
       await response?.body?.cancel()
@@ -97,7 +100,7 @@ function reServe(serverFile: ServerFile) {
     return file
   }
 
-  return async function fromServer(path: string | null, request: RyRequest): Promise<RyAnswer> {
+  return async function fromServer(path: ServedPath | null, request: RyRequest): Promise<RyAnswer> {
     if (!path) return notFound
     // An effect that was uploaded anew has another version in its query.
     const key = path + request.query

@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import type { PathFor } from '../../../shared/server/contract'
 import type { ServerAnswer } from '../../bridge/account'
 import type { Shell } from '../../shell/shell'
 import { createAccount } from '../account/account'
@@ -37,7 +38,7 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
     secrets: shell.secrets,
     endOnServer: async token => {
       try {
-        const { status, body } = await transport.serverFetch('/api/logout', {
+        const { status, body } = await transport.serverFetch('/api/logout' satisfies PathFor<'POST'>, {
           method: 'POST',
           headers: transport.serverHeaders(token),
           signal: AbortSignal.timeout(LOGOUT_TIMEOUT_MS),

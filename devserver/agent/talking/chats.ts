@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { ChatEvent, FileChange } from '../../../shared/server/agent'
+import type { AgentFacts, ChatChip, ChatMessage } from '../../../shared/server/chat'
 import { openRecords } from '../../files'
 import type { ServerParts } from '../../parts'
 import { badRequest, notFound, Refusal } from '../../refusal'
@@ -18,32 +18,13 @@ import { answerChat } from './answerChat'
 import { claudeChat, claudeMake, isForClaude } from './localAi/askClaude'
 import type { LocalAi } from './localAi/relay'
 
-type AgentFacts = {
-  turn: string
-  run: string
-  /** The files still have to be put back on the member's computer. */
-  restore?: boolean
-  canUndo: boolean
-  attached: { id: string; name: string }[]
-  changes: FileChange[]
-  commands: string[]
-  tries: string[]
-  events: ChatEvent[]
-  effect?: { id: string; folder: string }
-}
-type Message = {
-  id: number
+type TurnFacts = Required<
+  Pick<AgentFacts, 'turn' | 'run' | 'canUndo' | 'attached' | 'changes' | 'tries' | 'events'>
+> &
+  AgentFacts
+type Message = ChatMessage & {
   session: number
-  role: 'user' | 'ai'
-  text: string
-  chips: { kind: string; id: string; label: string }[]
-  status: 'running' | 'done' | 'failed'
-  endReason?: 'stopped' | 'lost'
-  errorCode?: string
-  credits?: number
-  canUndo?: boolean
-  undone?: boolean
-  agent?: AgentFacts
+  agent?: TurnFacts
   /** What the member asked for, to be asked again. */
   asked?: JsonRecord
   /** Makes are followed where their style is shown, not in the chat. */
@@ -72,10 +53,11 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     if (lost.length > 0) chats.put(chat)
   }
 
-  type Scope = 'projects' | 'packs'
-  function chatOf(scope: Scope, call: Call): Chat {
-    const id = scope === 'projects' ? projects.own(call).id : call.params.id!
-    const key = `${call.member.id}.${scope}.${id}`
+  function chatOf(call: Call): Chat {
+    const { about } = call.params
+    if (about !== 'projects' && about !== 'packs') throw notFound()
+    const id = about === 'projects' ? projects.own(call).id : call.params.id!
+    const key = `${call.member.id}.${about}.${id}`
     return chats.get(key) ?? { id: key, messages: [] }
   }
   function messageOf(chat: Chat, { params }: Call): Message {
@@ -84,8 +66,8 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     return message
   }
 
-  function read(scope: Scope, call: Call) {
-    const { messages } = chatOf(scope, call)
+  function read(call: Call) {
+    const { messages } = chatOf(call)
     const shown = messages.filter(({ isMake }) => !isMake)
     const latest = Math.max(1, ...shown.map(({ session }) => session))
     const session = Number(call.query.get('session')) || latest
@@ -102,11 +84,11 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     }
   }
 
-  async function post(scope: Scope, call: Call) {
+  async function post(call: Call) {
     const body = await call.json()
-    const chat = chatOf(scope, call)
+    const chat = chatOf(call)
     parts.settings.refuseOldApp(call.device.appVersion)
-    if (body.preset === 'make-effect') return make(scope, call, chat, body)
+    if (body.preset === 'make-effect') return make(call, chat, body)
 
     const attached = await keepImages(body)
     const text = asString(body.text)
@@ -117,12 +99,16 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     const { images: _images, ...asked } = body
     const message: Message = {
       id: rising(),
-      session: isNumber(body.session) ? body.session : read(scope, call).latest,
+      session: isNumber(body.session) ? body.session : read(call).latest,
       role: 'user',
       text,
       chips: asList(body.chips)
         .filter(isRecord)
-        .map(({ kind, id, label }) => ({ kind: asString(kind), id: asString(id), label: asString(label) })),
+        .map(({ kind, id, label }) => ({
+          kind: asString(kind) as ChatChip['kind'],
+          id: asString(id),
+          label: asString(label),
+        })),
       status: 'running',
       asked,
     }
@@ -131,7 +117,7 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
   }
 
   /** Starts the run that answers a message, for the first time or again. */
-  function talk(call: Call, chat: Chat, message: Message, attached: AgentFacts['attached'], tries: string[]) {
+  function talk(call: Call, chat: Chat, message: Message, attached: TurnFacts['attached'], tries: string[]) {
     const asked = message.asked ?? {}
     const names = languageOf(asked.names)
     const row = credits.hold(call.member.id, names === 'zh' ? '聊天' : 'Chat', turnPrice)
@@ -188,8 +174,8 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     turn: `chat:${id}`,
   })
 
-  function make(scope: Scope, call: Call, chat: Chat, body: JsonRecord) {
-    if (scope !== 'projects') throw badRequest()
+  function make(call: Call, chat: Chat, body: JsonRecord) {
+    if (call.params.about !== 'projects') throw badRequest()
     const project = projects.own(call)
     const { result } = projects.contentOf(project.id)
     const styles = asList(isRecord(result) ? result.styles : null).filter(isRecord)
@@ -249,10 +235,10 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     return { message: { id: message.id, run: run.id } }
   }
 
-  async function keepImages(body: JsonRecord): Promise<AgentFacts['attached']> {
+  async function keepImages(body: JsonRecord): Promise<TurnFacts['attached']> {
     const images = asList(body.images).filter(isRecord)
     if (images.length > maxImages) throw new Refusal(400, 'too-many-images', '图片太多了。')
-    const kept: AgentFacts['attached'] = []
+    const kept: TurnFacts['attached'] = []
     for (const { type, data, name } of images) {
       if (!/^image\/(png|jpeg|webp)$/.test(asString(type))) {
         throw new Refusal(400, 'image-type', '不支持这种图片。')
@@ -268,8 +254,8 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     return kept
   }
 
-  function retry(scope: Scope, call: Call) {
-    const chat = chatOf(scope, call)
+  function retry(call: Call) {
+    const chat = chatOf(call)
     const message = messageOf(chat, call)
     if (message.role !== 'user' || message.status !== 'failed' || !message.asked) throw badRequest()
     const { attached = [], tries = [], run } = message.agent ?? {}
@@ -277,8 +263,8 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
     talk(call, chat, message, attached, run ? [...tries, run] : tries)
   }
 
-  function undo(scope: Scope, call: Call) {
-    const chat = chatOf(scope, call)
+  function undo(call: Call) {
+    const chat = chatOf(call)
     const message = messageOf(chat, call)
     const { agent } = message
     if (!agent?.canUndo || message.undone) throw new Refusal(409, 'cannot-undo', '这一步不能撤销。')
@@ -290,30 +276,26 @@ export function createChats(parts: ServerParts, runs: AgentRuns, localAi: LocalA
   }
 
   /** May come twice: the first answer may have been lost on its way. */
-  function restored(scope: Scope, call: Call) {
-    const chat = chatOf(scope, call)
+  function restored(call: Call) {
+    const chat = chatOf(call)
     const { agent } = messageOf(chat, call)
     if (agent) delete agent.restore
     chats.put(chat)
   }
 
-  function stop(scope: Scope, call: Call) {
-    const { id } = messageOf(chatOf(scope, call), call)
+  function stop(call: Call) {
+    const { id } = messageOf(chatOf(call), call)
     stops.get(id)?.()
   }
 
-  const routesOf = (scope: Scope): Routes['member'] => ({
-    [`GET /api/${scope}/:id/chat`]: call => read(scope, call),
-    [`POST /api/${scope}/:id/chat`]: call => post(scope, call),
-    [`POST /api/${scope}/:id/chat/:message/stop`]: call => stop(scope, call),
-    [`POST /api/${scope}/:id/chat/:message/retry`]: call => retry(scope, call),
-    [`POST /api/${scope}/:id/chat/:message/undo`]: call => undo(scope, call),
-    [`POST /api/${scope}/:id/chat/:message/restored`]: call => restored(scope, call),
-  })
   return {
     member: {
-      ...routesOf('projects'),
-      ...routesOf('packs'),
+      'GET /api/:about/:id/chat': read,
+      'POST /api/:about/:id/chat': post,
+      'POST /api/:about/:id/chat/:message/stop': stop,
+      'POST /api/:about/:id/chat/:message/retry': retry,
+      'POST /api/:about/:id/chat/:message/undo': undo,
+      'POST /api/:about/:id/chat/:message/restored': restored,
       'GET /api/chat/images/:image': ({ member, params }) => {
         const id = params.image!
         const isMine = ({ id: chat, messages }: Chat) =>
@@ -336,7 +318,7 @@ const saidBefore = ({ messages }: Chat, message: Message) =>
     .slice(-mostSaid)
     .map(({ role, text }) => ({ role, text }))
 
-const factsOf = ({ turn, id, changes, commands, events, effect, isCutShort = false }: Run): AgentFacts => ({
+const factsOf = ({ turn, id, changes, commands, events, effect, isCutShort = false }: Run): TurnFacts => ({
   turn,
   run: id,
   canUndo: changes.length > 0 || isCutShort,

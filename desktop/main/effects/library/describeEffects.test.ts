@@ -2,6 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../../shared/narrow'
+import type { ServerAnswer } from '../../../bridge/account'
 import { testLibrary } from '../testLibrary'
 import type { Question } from './describeEffects'
 import { readMeta } from './effectFiles'
@@ -15,7 +16,7 @@ function describedLibrary() {
   const asked: { folder: string; prompt: string; answer: (text: string | null) => Promise<void> }[] = []
   const sent: JsonRecord[] = []
   const library = testLibrary({
-    async callServer(_method, path, body) {
+    async callServer(_method: string, path: string, body?: unknown): Promise<ServerAnswer> {
       if (path !== '/api/effects/describe-prompt') return { status: 200, json: {} }
       sent.push(body as JsonRecord)
       return { status: 200, json: { prompt: `Describe ${(body as JsonRecord).name}`, keywords: true } }

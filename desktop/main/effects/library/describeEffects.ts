@@ -69,8 +69,13 @@ export function createDescribing(deps: {
     if (!existsSync(dir)) return
     // Of now: what changes during the run is described again.
     const madeFrom = describeKey(dir)
-    const about = { name, group, ...factsOf(dir, deps.readTexts(dir)), names: deps.language(), keywords: 1 }
-    const { status, json } = await deps.callServer('POST', '/api/effects/describe-prompt', about)
+    const { status, json } = await deps.callServer('POST', '/api/effects/describe-prompt', {
+      name,
+      group,
+      ...factsOf(dir, deps.readTexts(dir)),
+      names: deps.language(),
+      keywords: 1,
+    })
     const prompt = asString(json.prompt)
     if (status !== 200 || !prompt || !json.keywords) return
     const question = { folder: dir, title: name, prompt }

@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
 import { EFFECT_ID, infoOf, PLAYER_VERSION } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
+import { pathTo } from '../../../../shared/server/pathTo'
 import type { GalleryAnswer } from '../../../bridge/effects'
 import { CANCELLED, throwIfCancelled } from '../../base/cancelling'
 import { download, isDiskFull, Stalled } from '../../base/download'
@@ -97,7 +98,7 @@ export function createDownloads(deps: DownloadDeps) {
   }
 
   async function packOf(id: string, signal: AbortSignal) {
-    const response = await deps.serverFile(`/api/effects/${id}/pack`, signal)
+    const response = await deps.serverFile(pathTo('/api/effects/:id/pack', { id }), signal)
     if (response?.status === 200 && response.body) return response.body
     await response?.body?.cancel()
     throw new Refused(response?.status === 404 || response?.status === 200 ? 'no-effect' : 'offline')

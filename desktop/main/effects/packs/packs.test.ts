@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../../../shared/narrow'
+import type { ServerAnswer } from '../../../bridge/account'
 import type { EffectsDeps } from '../createEffects'
 import { readMeta } from '../library/effectFiles'
 import { testLibrary } from '../testLibrary'
@@ -16,13 +17,18 @@ function collection() {
   const shared = { effect: {} as JsonRecord, archive: Buffer.alloc(0), statuses: new Map<string, number>() }
   const answer = (call: string) => ({ status: shared.statuses.get(call) ?? 200, json: { created: true } })
   const server: EffectsDeps['server'] = {
-    async callServer(method, path) {
+    async callServer(method: string, path: string, _body?: unknown): Promise<ServerAnswer> {
       sent.push(`${method} ${path}`)
       return method === 'GET'
         ? { status: 200, json: { effects: [shared.effect] } }
         : answer(`${method} ${path}`)
     },
-    async uploadServer(path, bytes, type, more) {
+    async uploadServer(
+      path: string,
+      bytes: Uint8Array,
+      type: string,
+      more?: Record<string, string>,
+    ): Promise<ServerAnswer> {
       sent.push(`PUT ${path} ${type}`)
       headers.push(more?.['x-effect-meta'] ?? '')
       if (path.endsWith('/pack')) shared.archive = Buffer.from(bytes)

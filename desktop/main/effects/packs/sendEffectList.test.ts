@@ -10,7 +10,7 @@ test('the server hears of every member’s effects, once for each change', async
   const sent: unknown[] = []
   const { sendList } = createEffectListSending({
     member: () => member,
-    callServer: async (method, path, body) => {
+    callServer: async (method: string, path: string, body?: unknown) => {
       sent.push([method, path, member, body])
       return { status, json: {} }
     },

@@ -9,6 +9,7 @@ import { type Cue, PLAYER_VERSION } from '../../../../shared/effectFormat'
 import { isNumber } from '../../../../shared/narrow'
 import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import { IS_WINDOWS, systemTar } from '../../../../shared/node/platform'
+import { pathTo } from '../../../../shared/server/pathTo'
 import type { ServerAnswer } from '../../../bridge/account'
 import type { EffectView } from '../../../bridge/effects'
 import { throwIfCancelled } from '../../base/cancelling'
@@ -79,7 +80,7 @@ export function createUploads(deps: {
     signal: AbortSignal,
     step: (fraction: number) => void,
   ): Promise<boolean> {
-    const path = (end: string) => `/api/effects/${effect.id}/${end}`
+    const { id } = effect
     const { ok } = await deps.ensureBuilt(effect)
     if (!ok) throw new Refused('build')
     step(0.1)
@@ -105,23 +106,28 @@ export function createUploads(deps: {
       height: isNumber(canvas.height) ? canvas.height : 0,
     }
     const { created } = accepted(
-      await deps.uploadServer(path('pack'), await readFile(archive), 'application/gzip', {
-        'x-effect-meta': metaHeader({
-          path: effect.name,
-          hash,
-          summary: view.summary.slice(0, 500),
-          still: view.still,
-          effects: 1,
-          cues: cues.length,
-          ...size,
-          player: PLAYER_VERSION,
-          ...saidOf(view),
-          kind: view.kind,
-          section: view.section === 'subtitle' ? 'subtitle' : 'special',
-          formerly: view.formerly,
-          i18n: view.i18n,
-        }),
-      }),
+      await deps.uploadServer(
+        pathTo('/api/effects/:id/pack', { id }),
+        await readFile(archive),
+        'application/gzip',
+        {
+          'x-effect-meta': metaHeader({
+            path: effect.name,
+            hash,
+            summary: view.summary.slice(0, 500),
+            still: view.still,
+            effects: 1,
+            cues: cues.length,
+            ...size,
+            player: PLAYER_VERSION,
+            ...saidOf(view),
+            kind: view.kind,
+            section: view.section === 'subtitle' ? 'subtitle' : 'special',
+            formerly: view.formerly,
+            i18n: view.i18n,
+          }),
+        },
+      ),
     )
     step(0.4)
 
@@ -135,12 +141,24 @@ export function createUploads(deps: {
       .update(JSON.stringify(previews))
       .update(shown ?? '-')
       .digest('hex')
-    accepted(await deps.callServer('PUT', path('previews'), { hash: previewHash, previews }))
-    if (clip) accepted(await deps.uploadServer(path('previews/0'), clip, 'video/webm'))
+    accepted(
+      await deps.callServer('PUT', pathTo('/api/effects/:id/previews', { id }), {
+        hash: previewHash,
+        previews,
+      }),
+    )
+    if (clip)
+      accepted(
+        await deps.uploadServer(
+          pathTo('/api/effects/:id/previews/:index', { id, index: 0 }),
+          clip,
+          'video/webm',
+        ),
+      )
     const coverType = view.still ? 'image/png' : 'video/webm'
-    if (shown) accepted(await deps.uploadServer(path('cover'), shown, coverType))
+    if (shown) accepted(await deps.uploadServer(pathTo('/api/effects/:id/cover', { id }), shown, coverType))
     step(0.9)
-    accepted(await deps.callServer('POST', path('publish')))
+    accepted(await deps.callServer('POST', pathTo('/api/effects/:id/publish', { id })))
     return created === true
   }
 

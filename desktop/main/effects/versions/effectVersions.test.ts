@@ -17,7 +17,7 @@ function testVersions() {
     userDataDir,
     app: '1.0.0',
     member: () => 'mei',
-    async callServer(_method, _path, version) {
+    async callServer(_method: string, _path: string, version?: unknown) {
       if (isRecord(version)) sent.push(`${version.name} ${version.when} ${version.run ?? version.task}`)
       return { status: 200, json: {} }
     },

@@ -4,6 +4,7 @@
 import { basename, join } from 'node:path'
 import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import { systemVersion } from '../../../../shared/node/platform'
+import { pathTo } from '../../../../shared/server/pathTo'
 import { orReport, report } from '../../base/report'
 import type { CallServer, UploadServer } from '../../base/serverCall'
 import { slots } from '../../base/turns'
@@ -36,7 +37,11 @@ export function createEffectVersions(deps: VersionsDeps) {
     member,
     post: version => deps.callServer('POST', '/api/effect-versions', version),
     put: (sha256, bytes) =>
-      deps.uploadServer(`/api/effect-versions/files/${sha256}`, bytes, 'application/octet-stream'),
+      deps.uploadServer(
+        pathTo('/api/effect-versions/files/:sha256', { sha256 }),
+        bytes,
+        'application/octet-stream',
+      ),
   })
   /** By run, and by effect in it. */
   const runs = new Map<string, Map<string, Noted>>()

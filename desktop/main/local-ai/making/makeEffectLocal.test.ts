@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../../shared/narrow'
+import type { ServerAnswer } from '../../../bridge/account'
 import { describedByMaker } from '../../effects/library/descriptions'
 import { readMeta } from '../../effects/library/effectFiles'
 import { scaffold } from '../../effects/library/newEffect'
@@ -50,7 +51,7 @@ const told = (plan: Plan, words: string) => (plan ? `plan:${JSON.stringify(plan)
 function open(plans: { request?: Plan; goOn?: Plan; check?: Plan } = {}) {
   const ended: unknown[][] = []
   const make = createLocalMake({
-    async call(_method, path, body) {
+    async call(_method: string, path: string, body?: unknown): Promise<ServerAnswer> {
       expect(path).toBe('/api/local-ai/make-words')
       const { hub } = body as { hub: string }
       const { request = null, goOn = null, check = null } = plans

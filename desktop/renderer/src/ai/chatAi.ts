@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { keepPick, resolvePick, storedPick } from '../../../../kits/ai-api/aiPick'
 import type { AiChoices, AiKind, AiPick } from '../../../../shared/server/aiChoices'
+import { pathTo } from '../../../../shared/server/pathTo'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
 
@@ -35,8 +36,8 @@ export function useChatAi(kind: AiKind = 'chat') {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered depends on local AI and a reachable server
   useEffect(() => {
     let live = true
-    api<AiChoices>('GET', kind === 'chat' ? '/api/chat/ai' : `/api/chat/ai?kind=${kind}`)
-      .then(answer => live && Array.isArray(answer.providers) && setChoices(answer))
+    api('GET', kind === 'chat' ? '/api/chat/ai' : pathTo('/api/chat/ai', { kind }))
+      .then(answer => live && Array.isArray(answer.providers) && setChoices(answer as AiChoices))
       .catch(() => {})
     return () => {
       live = false

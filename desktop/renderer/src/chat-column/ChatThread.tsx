@@ -99,7 +99,7 @@ const Said = memo(
     message: ChatMessage
     canRetry: boolean
     onUndo: (message: ChatMessage) => void
-    onRetry: (action: string) => void
+    onRetry: (message: number, step: 'retry') => void
     onPicture: (address: string) => void
   }) {
     const { message, canRetry, onUndo, onRetry, onPicture } = props
@@ -150,7 +150,7 @@ const Said = memo(
                 {t.undo}
               </Button>
             )}
-            <Button size="xs" variant="outline" disabled={!canRetry} onClick={() => onRetry(`${id}/retry`)}>
+            <Button size="xs" variant="outline" disabled={!canRetry} onClick={() => onRetry(id, 'retry')}>
               {t.retrySend}
             </Button>
           </div>

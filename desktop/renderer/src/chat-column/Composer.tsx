@@ -109,7 +109,7 @@ export function Composer({ thread, options }: { thread: Thread; options?: ReactN
             busy={Boolean(running)}
             canSend={!isEmpty && !sending}
             onSend={() => void thread.send()}
-            onStop={running ? () => void thread.act(`${running.id}/stop`) : undefined}
+            onStop={running ? () => void thread.act(running.id, 'stop') : undefined}
           />
         </div>
       </ChatComposerBox>

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import type { ChatScope } from '../chat/scopes'
 import { fakeBridge } from '../state/testPage'
 import { createThread } from './thread'
 
-const scope = { key: 'pack:a', path: '/api/packs/a/chat', notReady: null, focus: {} }
+const scope: ChatScope = { key: 'pack:a', chat: { about: 'packs', id: 'a' }, notReady: null, focus: {} }
 const read = (...texts: string[]) => ({
   status: 200,
   json: { messages: texts.map((text, id) => ({ id, role: 'user', text, status: 'done' })) },

@@ -2,6 +2,8 @@
 import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
 import type { LiveEvent } from '../../../../shared/server/agent'
 import type { ChatMessage } from '../../../../shared/server/chat'
+import type { AnswerOf } from '../../../../shared/server/contract'
+import { pathTo } from '../../../../shared/server/pathTo'
 import { type ChatScope, onSaid } from '../chat/scopes'
 import { api } from '../state/api'
 import { bridge } from '../state/bridge'
@@ -23,7 +25,6 @@ type ThreadState = {
   latest: number | null
   live: LiveView | null
 }
-type ThreadRead = { messages?: ChatMessage[]; session?: number; latest?: number }
 type Follower = { message: number; run: string; after: number; recorder: AgentRecorder }
 
 /** What was read last, so that a conversation opened again shows at once. */
@@ -63,7 +64,7 @@ export function createThread(
     restored.add(message)
     onRestored(
       await bridge()
-        .agentRestore(scope.path, message, turn)
+        .agentRestore(pathTo('/api/:about/:id/chat', scope.chat), message, turn)
         .catch(() => ({ ok: false, lost: [] })),
     )
   }
@@ -89,14 +90,15 @@ export function createThread(
   }
 
   async function load() {
-    const query = new URLSearchParams()
-    if (session !== null) query.set('session', String(session))
-    if (follower && follower.after > 0) query.set('after', String(follower.after))
-    const asked = query.size > 0 ? `${scope.path}?${query}` : scope.path
+    const asked = pathTo('/api/:about/:id/chat', {
+      ...scope.chat,
+      session: session ?? undefined,
+      after: follower?.after || undefined,
+    })
     const order = ++reads
-    let answer: ThreadRead
+    let answer: Partial<AnswerOf<'GET /api/:about/:id/chat'>>
     try {
-      answer = await api<ThreadRead>('GET', asked)
+      answer = await api('GET', asked)
     } catch {
       return // what is on show stays; the page tells when the server is out of reach
     }

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from 'r
 import { toast } from 'sonner'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import type { ChatMessage } from '../../../../shared/server/chat'
+import { pathTo } from '../../../../shared/server/pathTo'
 import { useChatAi } from '../ai/chatAi'
 import { emptyBox, enterBox } from '../chat/boxes'
 import { imagesAdded } from '../chat/chatImages'
@@ -47,11 +48,13 @@ export function useChatThread(scope: ChatScope | null) {
     [key],
   )
   const idle = useMemo(
-    () => createThread({ key: '', path: '', notReady: null, focus: {} }, null, () => {}),
+    () =>
+      createThread({ key: '', chat: { about: 'packs', id: '' }, notReady: null, focus: {} }, null, () => {}),
     [],
   )
   const { messages, live, session: shown, latest } = (thread ?? idle).use()
-  const box = `${scope?.path ?? ''}|${key}|${session ?? 'null'}`
+  const address = scope ? pathTo('/api/:about/:id/chat', scope.chat) : ''
+  const box = `${address}|${key}|${session ?? 'null'}`
   useEffect(() => {
     enterBox(thread ? box : 'next')
     return thread?.open()
@@ -103,7 +106,7 @@ export function useChatThread(scope: ChatScope | null) {
       tell(null)
       await api(
         'POST',
-        scope!.path,
+        pathTo('/api/:about/:id/chat', scope!.chat),
         agentBody(scope!, text, chips, {
           ai,
           ...(images.length > 0 && { images: images.map(({ type, data, name }) => ({ type, data, name })) }),
@@ -119,15 +122,17 @@ export function useChatThread(scope: ChatScope | null) {
     }
   }
 
-  async function act(action: string) {
-    await api('POST', `${scope!.path}/${action}`).catch(() => {}) // the next read shows what came of it
+  async function act(message: number, step: 'stop' | 'retry') {
+    const path = pathTo(`/api/:about/:id/chat/:message/${step}`, { ...scope!.chat, message })
+    await api('POST', path).catch(() => {}) // the next read shows what came of it
     await thread!.readNews()
     reloadProjects()
   }
 
   async function takeBack({ id }: ChatMessage) {
     try {
-      const { restore } = await api<{ restore?: { turn: string } }>('POST', `${scope!.path}/${id}/undo`)
+      const path = pathTo('/api/:about/:id/chat/:message/undo', { ...scope!.chat, message: id })
+      const { restore } = await api('POST', path)
       void thread!.readNews() // putting files back may take a while, and says so
       if (restore?.turn) await thread!.restore(id, restore.turn)
     } catch (error) {

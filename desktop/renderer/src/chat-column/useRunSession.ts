@@ -1,7 +1,8 @@
 // A run of the agent, read from the server and drawn again: earlier tries of a message, and turns kept in short form.
 import { useEffect, useState } from 'react'
 import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
-import type { ChatEvent, LiveEvent } from '../../../../shared/server/agent'
+import type { AnswerOf } from '../../../../shared/server/contract'
+import { pathTo } from '../../../../shared/server/pathTo'
 import { api } from '../state/api'
 import { langNow } from '../state/lang'
 import { stringsFor } from '../words/useStrings'
@@ -9,13 +10,13 @@ import { failureWords, recorderWords } from './messages'
 
 const POLL_MS = 1000
 
-type RunRead = { run: { state: string; kind: string }; events: ChatEvent[]; live: LiveEvent[] }
+type RunRead = AnswerOf<'GET /api/runs/:run'>
 export type RunSession = { view: TurnView; facts: Facts; pictures: string }
 
 async function readServer(id: string, before: RunRead | null): Promise<RunRead | null> {
   const after = before?.live.at(-1)?.seq ?? 0
   try {
-    const read = await api<RunRead>('GET', `/api/runs/${encodeURIComponent(id)}?after=${after}`)
+    const read = (await api('GET', pathTo('/api/runs/:run', { run: id, after }))) as RunRead
     if (read.run.state !== 'running') return { ...read, live: [] }
     const isGrown = before?.events.length !== read.events.length
     return { ...read, live: isGrown ? read.live : [...before!.live, ...read.live] }

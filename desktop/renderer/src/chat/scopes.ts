@@ -1,6 +1,7 @@
 // What a conversation is about, and how anything on the page says something in it.
 import type { AiPick } from '../../../../shared/server/aiChoices'
-import type { ChatChip } from '../../../../shared/server/chat'
+import type { ChatChip, Said } from '../../../../shared/server/chat'
+import { pathTo } from '../../../../shared/server/pathTo'
 import type { Project } from '../../../../shared/server/projects'
 import { api } from '../state/api'
 import { setState } from '../state/appState'
@@ -9,8 +10,8 @@ import { onForgotten } from '../state/member'
 
 export type ChatScope = {
   key: string
-  /** Where the server keeps the conversation. */
-  path: string
+  /** Under which address the server keeps the conversation. */
+  chat: { about: 'projects' | 'packs'; id: string }
   /** Why nothing can be said yet, by its word. */
   notReady: 'chatNeedsResult' | 'chatPackNotHere' | null
   /** What the agent looks at first. */
@@ -24,7 +25,7 @@ export const projectScope = ({
   hasResult,
 }: Pick<Project, 'id' | 'status' | 'hasResult'>): ChatScope => ({
   key: `project:${id}`,
-  path: `/api/projects/${encodeURIComponent(id)}/chat`,
+  chat: { about: 'projects', id },
   notReady: status === 'done' && hasResult ? null : 'chatNeedsResult',
   focus: {},
 })
@@ -37,7 +38,7 @@ export function packScope(
   const { name, group } = item.local ?? item
   return {
     key: `pack:${item.id}`,
-    path: `/api/packs/${encodeURIComponent(item.id)}/chat`,
+    chat: { about: 'packs', id: item.id },
     notReady: item.installed && !item.local?.legacy ? null : 'chatPackNotHere',
     focus: { folder: `Effects/${group ? `${group}/` : ''}${name}`, type },
     name,
@@ -48,7 +49,12 @@ const MAX_LABEL = 120
 const MAX_TEXT = 4000
 
 /** A message as the server takes it. */
-export const agentBody = (scope: ChatScope, text: string, chips: readonly ChatChip[], more: object) => ({
+export const agentBody = (
+  scope: ChatScope,
+  text: string,
+  chips: readonly ChatChip[],
+  more: Pick<Said, 'ai' | 'images' | 'session'>,
+): Said => ({
   text,
   chips: chips.map(({ kind, id, label }) => ({ kind, id, label })),
   agent: 1,
@@ -82,7 +88,7 @@ export async function sendToChat(scope: ChatScope, text: string, ai?: AiPick | n
   const session = started.get(scope.key)
   await api(
     'POST',
-    scope.path,
+    pathTo('/api/:about/:id/chat', scope.chat),
     agentBody(scope, text, [], { ...(ai && { ai }), ...(session && { session }) }),
   )
   setState({ chatOpen: true })

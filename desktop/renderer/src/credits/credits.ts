@@ -1,5 +1,6 @@
 // The member's credits, as the server last told them.
-import { asList, isNumber, type JsonRecord } from '../../../../shared/narrow'
+import { isNumber } from '../../../../shared/narrow'
+import type { AnswerOf } from '../../../../shared/server/contract'
 import type { LedgerRow } from '../../../../shared/server/credits'
 import { api } from '../state/api'
 import { getState } from '../state/appState'
@@ -26,7 +27,7 @@ let lastTold = 0
 export async function refreshCredits() {
   const asked = ++lastAsked
   const memberId = getState().member?.id
-  let answer: JsonRecord
+  let answer: Partial<AnswerOf<'GET /api/credits'>>
   try {
     answer = await api('GET', '/api/credits')
   } catch {
@@ -37,7 +38,7 @@ export async function refreshCredits() {
   // Neither another member's credits nor older ones than those on show.
   if (getState().member?.id !== memberId || asked < lastTold) return
   lastTold = asked
-  const ledger = asList(answer.ledger) as LedgerRow[]
+  const ledger = Array.isArray(answer.ledger) ? answer.ledger : []
   setCredits(({ balance: before, delta }) => ({
     balance,
     ledger,

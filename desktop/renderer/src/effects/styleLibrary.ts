@@ -20,7 +20,7 @@ let known: LibraryEntry[] | null = null
  */
 export function loadLibrary(fresh = false): Promise<LibraryEntry[]> {
   if (request && !fresh) return request
-  const asked: Promise<LibraryEntry[]> = api<{ projects?: LibraryEntry[] }>('GET', '/api/library').then(
+  const asked: Promise<LibraryEntry[]> = api('GET', '/api/library').then(
     ({ projects = [] }) => {
       writeKept(KEPT.library, projects)
       known = projects

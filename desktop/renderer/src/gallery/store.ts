@@ -101,7 +101,7 @@ onForgotten(() => {
 
 async function load() {
   const turn = ++loads
-  asked ??= api<{ effects?: unknown }>('GET', '/api/effects')
+  asked ??= api('GET', '/api/effects')
     .then(
       ({ effects }) => collectionEffects(effects),
       () => null,

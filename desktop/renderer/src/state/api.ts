@@ -1,5 +1,6 @@
 // The page's calls to the server. They go through the core, which adds the member's sign-in; the page never has it.
-import { asString, type JsonRecord } from '../../../../shared/narrow'
+import { asString } from '../../../../shared/narrow'
+import type { AddressOf, AnswerOf, Method, PathFor, Question } from '../../../../shared/server/contract'
 import type { ServerAnswer } from '../../../bridge/account'
 import { bridge } from './bridge'
 
@@ -28,15 +29,16 @@ export const setSignedOutHandler = (handler: (code: string | undefined) => void)
   tellSignedOut = handler
 }
 
-export async function api<Answer = JsonRecord>(
-  method: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE',
-  path: string,
-  body?: unknown,
-): Promise<Answer> {
+/** Something else than the server may answer, with none of the fields. */
+export async function api<Name extends Method, Path extends PathFor<Name>>(
+  method: Name,
+  path: Path,
+  ...[body]: Question<AddressOf<Name, Path>>
+): Promise<Partial<AnswerOf<AddressOf<Name, Path>>>> {
   const answer = await bridge().api(method, path, body)
   tellReached(answer.status !== 0)
   throwIfRefused(answer)
-  return answer.json as Answer
+  return answer.json as Partial<AnswerOf<AddressOf<Name, Path>>>
 }
 
 /** For calls that the core makes on the way, too. */

@@ -1,6 +1,7 @@
 // Who is signed in. The server is asked; the member it named last is kept, so that the next start need not wait.
 import { isRecord } from '../../../../shared/narrow'
 import type { Member } from '../../../../shared/server/accounts'
+import type { AnswerOf } from '../../../../shared/server/contract'
 import { ApiError, api, setReachedHandler, setSignedOutHandler } from './api'
 import { type AppState, getState, setState } from './appState'
 import { dropKept, KEPT, readKept, writeKept } from './kept'
@@ -57,7 +58,7 @@ export function forgetMember(notice: AppState['notice']) {
 /** Asks the server who is signed in and what version it wants. Never fails. */
 export async function askMe() {
   const turnAsked = turn
-  let answer: Record<string, unknown>
+  let answer: Partial<AnswerOf<'GET /api/me'>>
   try {
     answer = await api('GET', '/api/me')
   } catch (error) {

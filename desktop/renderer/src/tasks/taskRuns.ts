@@ -1,7 +1,7 @@
 // The member's runs on the server: what the AI does or did, and what it cost.
 
 import { useEffect, useMemo } from 'react'
-import { asList, isRecord } from '../../../../shared/narrow'
+import { isRecord } from '../../../../shared/narrow'
 import type { TaskRun } from '../../../../shared/server/work'
 import { refreshCredits } from '../credits/credits'
 import { api } from '../state/api'
@@ -33,7 +33,8 @@ export async function loadTaskRuns() {
   if (!member) return
   let tasks: TaskRun[]
   try {
-    tasks = asList((await api<{ tasks?: unknown }>('GET', '/api/tasks')).tasks).filter(isRecord) as TaskRun[]
+    const answer = await api('GET', '/api/tasks')
+    tasks = Array.isArray(answer.tasks) ? answer.tasks.filter(isRecord) : []
   } catch {
     return // the last list stays until the next try
   }

@@ -111,7 +111,7 @@ export function createLocalAi({
     const untilMs = Date.now() + holdMs
     for (;;) {
       computer.askedMs = Date.now()
-      if (call.gone.aborted) return {}
+      if (call.gone.aborted) return { jobs: [], live: [] }
       const lost = [...computer.jobs.values()].filter(job => isLost(job, have))
       for (const { reject } of lost) reject(new RunFailure('mac-gone'))
       const jobs = [...computer.jobs.values()].filter(job => job.handedOutMs === null && !lost.includes(job))

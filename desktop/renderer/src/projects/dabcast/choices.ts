@@ -1,6 +1,7 @@
 // Which style draws each line, as far as the member has chosen. The page shows a choice at once; the server is told
 // behind it.
 import { isRecord } from '../../../../../shared/narrow'
+import { pathTo } from '../../../../../shared/server/pathTo'
 import type { Choices } from '../../../../../shared/server/projects'
 import { ApiError, api } from '../../state/api'
 import { createStore } from '../../state/createStore'
@@ -29,7 +30,7 @@ onForgotten(() => {
 
 async function send(id: string, choices: Choices): Promise<Sent> {
   try {
-    await api('PATCH', `/api/projects/${encodeURIComponent(id)}/choices`, choices)
+    await api('PATCH', pathTo('/api/projects/:id/choices', { id }), choices)
     return 'saved'
   } catch (error) {
     return error instanceof ApiError && error.status >= 400 && error.status < 500 ? 'refused' : 'lost'

@@ -3,6 +3,7 @@
 import { asString, messageOf } from '../../../../../shared/narrow'
 import type { AiPick } from '../../../../../shared/server/aiChoices'
 import type { ChosenSegment } from '../../../../../shared/server/finder'
+import { pathTo } from '../../../../../shared/server/pathTo'
 import type { Hub, Project } from '../../../../../shared/server/projects'
 import type { ServerAnswer } from '../../../../bridge/account'
 import type { ProgressMessage } from '../../../../bridge/finder'
@@ -174,7 +175,7 @@ export async function stopProject({ id }: Project) {
     patchLocal(id, NO_STEP)
     return
   }
-  await api('POST', `/api/projects/${encodeURIComponent(id)}/stop`)
+  await api('POST', pathTo('/api/projects/:id/stop', { id }))
   await reload()
   void refreshCredits()
 }

@@ -42,8 +42,8 @@ export async function loadProjects() {
   const facts = await bridge().localProjects()
   const { loaded, projects: shown } = getProjects()
   if (!loaded && shown.length === 0 && asked > lastShown) showKept(facts)
-  const listed = await api<{ projects?: unknown }>('GET', '/api/projects').then(
-    ({ projects }) => (Array.isArray(projects) ? (projects as Project[]) : null),
+  const listed = await api('GET', '/api/projects').then(
+    ({ projects }) => (Array.isArray(projects) ? projects : null),
     () => null,
   )
   const isNothingHere = !Object.values(facts).some(({ folder, own }) => folder && !own)

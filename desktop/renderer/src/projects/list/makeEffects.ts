@@ -1,6 +1,7 @@
 // Asks the core to make effects of found styles. The making itself is a task of the export queue.
 import { useEffect, useState } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
+import { pathTo } from '../../../../../shared/server/pathTo'
 import type { ExportTask, QueueAnswer } from '../../../../bridge/exports'
 import type { GetHubResult } from '../../../../bridge/videoResult'
 import { storedAi } from '../../ai/chatAi'
@@ -24,9 +25,8 @@ export function makeEffect(id: string, style: string, title: string): Promise<Qu
 
 /** Asks for each style of the project's result, one after the other. */
 export async function makeAll(id: string, signal?: AbortSignal) {
-  const path = `/api/projects/${encodeURIComponent(id)}`
-  const { result } = await api<{ result?: GetHubResult | null }>('GET', path)
-  for (const { id: style, title } of result?.styles ?? []) {
+  const { result } = await api('GET', pathTo('/api/projects/:id', { id }))
+  for (const { id: style, title } of (result as GetHubResult | null | undefined)?.styles ?? []) {
     if (signal?.aborted) return
     const answer = await makeEffect(id, style, title)
     // Stopped while the core queued it.

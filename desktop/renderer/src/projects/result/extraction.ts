@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import { asString, isNumber, isRecord } from '../../../../../shared/narrow'
 import type { ResultLine } from '../../../../../shared/server/finder'
+import { pathTo } from '../../../../../shared/server/pathTo'
 import { api } from '../../state/api'
 import { bridge } from '../../state/bridge'
 import { onForgotten } from '../../state/member'
@@ -45,8 +46,6 @@ const NOTHING: Seen = { extraction: null, made: null }
 const remembered = new Map<string, Seen>()
 onForgotten(() => remembered.clear())
 
-const extractionsOf = (projectId: string) => `/api/projects/${encodeURIComponent(projectId)}/extractions`
-
 export async function madeOf(projectId: string, run: Extraction): Promise<MadeVideo | null> {
   const { id, build, updatedAt } = run
   const video = `ry://extract/${id}/compare.mov?v=${updatedAt}`
@@ -56,8 +55,12 @@ export async function madeOf(projectId: string, run: Extraction): Promise<MadeVi
     .extractVideo(id, build)
     .catch(() => null)
   if (!local) return null
-  const content = `${extractionsOf(projectId)}/${encodeURIComponent(id)}/builds/${build}/content.json`
-  const cues = local.cues ?? (await api<{ cues?: unknown }>('GET', content).catch(() => null))?.cues
+  const content = pathTo('/api/projects/:id/extractions/:extraction/builds/:build/content.json', {
+    id: projectId,
+    extraction: id,
+    build,
+  })
+  const cues = local.cues ?? (await api('GET', content).catch(() => null))?.cues
   return Array.isArray(cues) ? { video, spans: spansOf(cues) } : null
 }
 
@@ -73,7 +76,7 @@ export function useExtraction(projectId: string): Seen {
   useEffect(() => {
     let live = true
     async function load() {
-      const answer = await api<{ extraction?: unknown }>('GET', `${extractionsOf(projectId)}/latest`)
+      const answer = await api('GET', pathTo('/api/projects/:id/extractions/latest', { id: projectId }))
       const extraction = asExtraction(answer.extraction)
       if (live) setSeen(now => ({ ...now, extraction }))
       const made = extraction?.status === 'done' ? await madeOf(projectId, extraction) : null

@@ -1,5 +1,6 @@
 // What was found in a project, as the server last told it.
 
+import { pathTo } from '../../../../../shared/server/pathTo'
 import type { Project } from '../../../../../shared/server/projects'
 import type { GetHubResult } from '../../../../bridge/videoResult'
 import { api } from '../../state/api'
@@ -53,7 +54,7 @@ export function readResult<Result = GetHubResult>(
       })
       .catch(() => {})
   }
-  api<Partial<ResultAnswer<unknown>>>('GET', `/api/projects/${encodeURIComponent(id)}`)
+  api('GET', pathTo('/api/projects/:id', { id }))
     .then(({ result = null, choices = null }) => {
       const answer = { result, choices: newerChoices() ?? choices }
       if (updatedAt >= (cache.get(id)?.at ?? 0)) cache.set(id, { at: updatedAt, answer })
