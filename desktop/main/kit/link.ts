@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { createEffectBuild, type PageSource } from '../../../shared/node/effectBuild'
 import { unpacked } from '../../../shared/node/platform'
 import type { RgbaImage } from '../../shell/shell'
-import type { EffectFrames, KitPage, KitServices, KitSettings, PixelSize } from './protocol'
+import type { EffectFrames, KitPage, KitServices, KitSettings, LetterFunction, PixelSize } from './protocol'
 
 /** Asks the core for one of its services. Several asks may be under way at once. */
 export type Ask = <Name extends keyof KitServices>(
@@ -61,10 +61,8 @@ export const bundlePage = (page: PageSource): Promise<string> =>
   createEffectBuild(linked().settings.appDir).bundlePage(page)
 
 /** The code that runs a function of `in-page/letters` in a page. */
-export async function callOf(name: 'fitFonts' | 'fitFaces', ask: object): Promise<string> {
-  const contents = `import { ${name} } from './${name}'; Object.assign(globalThis, { ${name} })`
-  return `${await bundlePage({ dir: inPageModule('letters'), contents })}\n${name}(${JSON.stringify(ask)})`
-}
+export const callOf = async (name: LetterFunction, ask: object): Promise<string> =>
+  `${await linked().ask('letterScript', name)}\n${name}(${JSON.stringify(ask)})`
 
 /** Code that is made for pages, for the imports of such a page. */
 export const inPageModule = (name: string) => unpacked(join(linked().settings.appDir, 'in-page', name))

@@ -35,7 +35,10 @@ export type KitServices = {
   close(asked: OnPage): Promise<void>
   /** Frames count from the cue's start; those outside of it are left out. */
   stills(asked: EffectFrames): Promise<[frame: number, file: string][]>
+  /** A script that brings one of the functions of `in-page/letters`. The core keeps it for the next run. */
+  letterScript(name: LetterFunction): Promise<string>
 }
+export type LetterFunction = 'fitFonts' | 'fitFaces'
 export type EffectFrames = {
   /** The effect's folder. */
   dir: string

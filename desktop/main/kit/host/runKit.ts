@@ -3,6 +3,7 @@
 
 import { availableParallelism } from 'node:os'
 import { messageOf } from '../../../../shared/narrow'
+import { functionScript } from '../../../../shared/node/functionScript'
 import type { Shell } from '../../../shell/shell'
 import { Cancelled, throwIfCancelled } from '../../base/cancelling'
 import { slots } from '../../base/turns'
@@ -31,9 +32,14 @@ export type KitDeps = {
 export function createServices({
   shell,
   effects,
-}: Pick<KitDeps, 'effects'> & { shell: Pick<Shell, 'openOffscreen'> }) {
+  settings,
+}: Omit<KitDeps, 'shell'> & { shell: Pick<Shell, 'openOffscreen'> }) {
   const { end, ...pages } = createKitPages(shell.openOffscreen)
-  const services: KitServices = { ...pages, stills: createEffectStills(effects) }
+  const services: KitServices = {
+    ...pages,
+    stills: createEffectStills(effects),
+    letterScript: name => functionScript(settings().appDir, `in-page/letters/${name}`),
+  }
   return { services, end }
 }
 

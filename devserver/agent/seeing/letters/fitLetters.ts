@@ -2,9 +2,10 @@
 // pixel. It draws the words in every font that the member's computer has and compares. This folder is bundled and sent
 // to a page there.
 
+import { inkBox } from '../../../../in-page/letters/pen'
+import { EM, fontOf, loadFonts, middleOf, pen, take } from './drawnWords'
 import { type FoundLine, facesFor, fitLine } from './fitLine'
 import type { Fitted, FittedLine, LetterAsk, PageFrame } from './letterAsk'
-import { EM, fontOf, loadFonts, pen, take } from './pen'
 
 /** Lines of one piece of writing mostly share their font, and small ones do not tell it well. */
 const ownFaceLead = 0.03
@@ -39,12 +40,10 @@ function placed(
   const { perPx } = patch
   const size = place.size / perPx
   take(face, place.spacing, place.gap)
-  const box = pen.measureText(line.text)
+  const box = inkBox(pen, line.text)
   const perEm = size / EM
-  const across = (place.x - patch.width / 2) / perPx - (box.width / 2) * perEm
-  const down =
-    (place.y - patch.height / 2) / perPx +
-    ((box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2) * perEm
+  const across = (place.x - patch.width / 2) / perPx - (box.advance / 2) * perEm
+  const down = (place.y - patch.height / 2) / perPx + middleOf(box) * perEm
   const [cos, sin] = [Math.cos(line.turn), Math.sin(line.turn)]
   const x = line.x + across * cos - down * sin
   const y = line.y + across * sin + down * cos
@@ -58,7 +57,7 @@ function placed(
   brush.fillText(line.text, 0, 0)
   brush.restore()
 
-  const widthTo = (end: number) => pen.measureText(line.text.slice(0, end)).width * perEm
+  const widthTo = (end: number) => inkBox(pen, line.text.slice(0, end)).advance * perEm
   const piece = (match: RegExpMatchArray): [number, number] => [
     widthTo(match.index!),
     widthTo(match.index! + match[0].length),
@@ -72,7 +71,7 @@ function placed(
     x,
     y,
     turn: line.turn,
-    width: box.width * perEm,
+    width: box.advance * perEm,
     score,
     words: [...line.text.matchAll(/\S+/g)].map(piece),
     letters: [...line.text.matchAll(/\S/gu)].map(piece),

@@ -1,11 +1,11 @@
 // Finds the font, size and place of one line.
 
-import { best, climb, startsFor } from './climb'
+import { type Face, type Fit, isHere, type Place, scoreOf } from './drawnWords'
+import { best, fitNear, startsFor } from './findPlace'
 import { between, inkOf, inkUnder } from './ink'
 import type { LetterAsk, LetterLine, PageFrame } from './letterAsk'
 import { withBlanks, withMarks } from './misread'
 import { compareTo, type Patch, patchOf } from './patch'
-import { type Face, type Fit, isHere, type Place, scoreOf } from './pen'
 
 export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch }
 
@@ -26,7 +26,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   compareTo(small, between(inkUnder(line, fits[0]!, small)))
   fits = fits
     .slice(0, 20)
-    .map(({ face, place }) => climb(text, face, place, small, 9, true))
+    .map(({ face, place }) => fitNear(text, face, place, small, 9, true))
     .sort(byWorth)
 
   const large = patchOf(frame, line, 90)
@@ -41,12 +41,12 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   compareTo(large, between(inkUnder(line, { ...fits[0]!, place: enlarged(fits[0]!.place) }, large)))
   const closest = fits
     .slice(0, 7)
-    .map(({ face, place }) => climb(text, face, enlarged(place), large, 14, true))
+    .map(({ face, place }) => fitNear(text, face, enlarged(place), large, 14, true))
     .sort(byWorth)
   // Small letters tell their family, but not always how heavy they are.
   const { face, place } = closest[0]!
   const kin = faces.filter(other => other.family === face.family && other !== face)
-  const [fit] = [closest[0]!, ...kin.map(other => climb(text, other, place, large, 14, true))].sort(byWorth)
+  const [fit] = [closest[0]!, ...kin.map(other => fitNear(text, other, place, large, 14, true))].sort(byWorth)
   return withMarks(line, unspaced(text, fit!, large), large)
 }
 
@@ -68,7 +68,7 @@ function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[]
     const starts = startsFor(line.text, face, patch, line).map(
       (place): Fit => ({ face, place, score: scoreOf(line.text, face, place, patch) }),
     )
-    return climb(line.text, face, best(starts).place, patch, 4, false)
+    return fitNear(line.text, face, best(starts).place, patch, 4, false)
   })
   // One font may answer to many names.
   return fits.sort(byWorth).filter(({ score }, index) => score !== fits[index - 1]?.score)
@@ -76,6 +76,6 @@ function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[]
 
 /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
 function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
-  const plain = climb(text, spaced.face, { ...spaced.place, spacing: 0, gap: 0 }, patch, 10, false)
+  const plain = fitNear(text, spaced.face, { ...spaced.place, spacing: 0, gap: 0 }, patch, 10, false)
   return plain.score > spaced.score - 0.004 ? plain : spaced
 }

@@ -1,9 +1,9 @@
 // The colour of the letters.
 
-import { best, climb, startsFor } from './climb'
+import { drawn, type Face, type Fit } from './drawnWords'
+import { best, fitNear, startsFor } from './findPlace'
 import type { LetterLine } from './letterAsk'
 import { compareTo, type Patch } from './patch'
-import { drawn, type Face, type Fit } from './pen'
 
 /** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
 export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[] {
@@ -23,7 +23,7 @@ export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[
   const tried = (isKnown ? [line.ink] : [line.ink, ...common]).map(ink => {
     compareTo(patch, () => ink)
     const fits = startsFor(line.text, plain, patch, line).map(place =>
-      climb(line.text, plain, place, patch, 3, true),
+      fitNear(line.text, plain, place, patch, 3, true),
     )
     return { ink, score: best(fits).score }
   })

@@ -1,20 +1,21 @@
 // Readers of text pass over blanks and marks. The letters' own font tells what stands there.
 
-import { climb, startsFor } from './climb'
+import { inkBox } from '../../../../in-page/letters/pen'
+import { drawn, EM, type Fit, middleOf, type Place, pen, take } from './drawnWords'
+import { fitNear, startsFor } from './findPlace'
 import type { LetterLine } from './letterAsk'
 import type { Patch } from './patch'
-import { drawn, EM, type Fit, type Place, pen, take } from './pen'
 
 /** Readers pass over the blanks between Chinese signs: where one lets the letters fit better, there is one. */
 export function withBlanks(line: LetterLine, { face, place }: Fit, patch: Patch): LetterLine {
   if (!/[\u3040-\u30ff\u3400-\u9fff]/.test(line.text)) return line
-  let best = { line, score: climb(line.text, face, place, patch, 3, false).score }
+  let best = { line, score: fitNear(line.text, face, place, patch, 3, false).score }
   for (let blanks = 0; blanks < 3; blanks++) {
     const { text } = best.line
     const tries = [...text.matchAll(/(?<=\S)(?=\S)/gu)].map(({ index }) => {
       const other = { ...line, text: `${text.slice(0, index)} ${text.slice(index)}` }
       const start = startsFor(other.text, face, patch, other)[0]!
-      return { line: other, score: climb(other.text, face, start, patch, 3, false).score }
+      return { line: other, score: fitNear(other.text, face, start, patch, 3, false).score }
     })
     const better = tries.reduce((one, other) => (other.score > one.score ? other : one), best)
     if (better.score < best.score + 0.05) break
@@ -35,7 +36,7 @@ export function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
     const place = placeLike(best.fit, text, changed)
     const before = drawn(text, fit.face, best.fit.place, patch.width, patch.height)
     const after = drawn(changed, fit.face, place, patch.width, patch.height)
-    const again = climb(changed, fit.face, place, patch, 6, false)
+    const again = fitNear(changed, fit.face, place, patch, 6, false)
     // These two are hardly told apart by their ink, but few words have a "B" in them.
     const isThere = other === 'ß' ? again.score > best.fit.score - 0.01 : hasInkOf(after, before, patch)
     if (!isThere) continue
@@ -47,13 +48,12 @@ export function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
 /** Where another text begins at the same place, on the same baseline. */
 function placeLike({ face, place }: Fit, text: string, other: string): Place {
   take(face, place.spacing, place.gap)
-  const [one, next] = [pen.measureText(text), pen.measureText(other)]
-  const middle = (box: TextMetrics) => (box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2
+  const [one, next] = [inkBox(pen, text), inkBox(pen, other)]
   const scale = place.size / EM
   return {
     ...place,
-    x: place.x + ((next.width - one.width) / 2) * scale,
-    y: place.y + (middle(one) - middle(next)) * scale,
+    x: place.x + ((next.advance - one.advance) / 2) * scale,
+    y: place.y + (middleOf(one) - middleOf(next)) * scale,
   }
 }
 

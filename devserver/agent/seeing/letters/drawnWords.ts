@@ -1,5 +1,7 @@
 // Draws words as the page's fonts have them, and tells how much they are like what is seen.
 
+import { installedFont, loadFont } from '../../../../in-page/letters/loadFonts'
+import { createPen, type InkBox, inkBox, pixelsOf } from '../../../../in-page/letters/pen'
 import type { LetterAsk } from './letterAsk'
 import type { Patch } from './patch'
 
@@ -8,20 +10,19 @@ export type Face = { family: string; weight: number; italic: boolean }
 export type Place = { x: number; y: number; size: number; spacing: number; gap: number }
 export type Fit = { face: Face; place: Place; score: number }
 
-const canvas = new OffscreenCanvas(16, 16)
-export const pen = canvas.getContext('2d', { willReadFrequently: true })!
+export const pen = createPen(16, 16)
 
-export async function loadFonts(fonts: LetterAsk['fonts']): Promise<void> {
-  for (const { family, data, isFace } of fonts) {
-    if (!data && !isFace) continue
-    const source = data
-      ? Uint8Array.from(atob(data), character => character.charCodeAt(0))
-      : `local("${family}")`
-    const face = await new FontFace(family, source).load().catch(() => null)
-    // biome-ignore lint/suspicious/noExplicitAny: fonts of a document are not among the types that Node's tests know
-    if (face) (globalThis as any).document.fonts.add(face)
-  }
-}
+export const loadFonts = (fonts: LetterAsk['fonts']) =>
+  Promise.all(
+    fonts.map(({ family, data, isFace }) => {
+      if (data)
+        return loadFont(
+          family,
+          Uint8Array.from(atob(data), character => character.charCodeAt(0)),
+        )
+      return isFace && loadFont(family, installedFont(family))
+    }),
+  )
 
 export const fontOf = ({ family, weight, italic }: Face, size: number, other = 'sans-serif') =>
   `${italic ? 'italic ' : ''}${weight} ${size}px "${family}", ${other}`
@@ -49,6 +50,9 @@ export function take(face: Face, spacing: number, gap: number) {
   pen.wordSpacing = `${gap * EM}px`
 }
 
+/** How far the middle of the letters' height lies above their baseline, in pixels of the pen. */
+export const middleOf = ({ ascent, height }: InkBox) => ascent - height / 2
+
 export function drawn(
   text: string,
   face: Face,
@@ -56,6 +60,7 @@ export function drawn(
   width: number,
   height: number,
 ): Uint8ClampedArray {
+  const { canvas } = pen
   if (canvas.width !== width || canvas.height !== height) {
     canvas.width = width
     canvas.height = height
@@ -63,13 +68,10 @@ export function drawn(
   }
   take(face, place.spacing, place.gap)
   const scale = place.size / EM
-  const box = pen.measureText(text)
-  const baseline = place.y + ((box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2) * scale
-  pen.setTransform(1, 0, 0, 1, 0, 0)
-  pen.clearRect(0, 0, width, height)
-  pen.setTransform(scale, 0, 0, scale, place.x - (box.width / 2) * scale, baseline)
-  pen.fillText(text, 0, 0)
-  return pen.getImageData(0, 0, width, height).data
+  const box = inkBox(pen, text)
+  const x = place.x - (box.advance / 2) * scale
+  const y = place.y + middleOf(box) * scale
+  return pixelsOf(pen, text, { x, y, scaleX: scale, scaleY: scale }, width, height)
 }
 
 /** How well the drawn letters and the ink go together: 1 for the same, 0 for chance. */

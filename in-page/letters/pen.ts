@@ -1,0 +1,40 @@
+// Letters drawn unseen, to compare them with those of a picture.
+
+export type Pen = OffscreenCanvasRenderingContext2D
+
+export const createPen = (width: number, height: number): Pen =>
+  new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
+
+/** Of a text: how far its ink reaches from where it begins on the baseline, and how long it is with its side bearings. */
+export type InkBox = { left: number; ascent: number; width: number; height: number; advance: number }
+
+/** In the font and size that the pen has. */
+export function inkBox(pen: Pen, text: string): InkBox {
+  const box = pen.measureText(text)
+  const { actualBoundingBoxLeft: left, actualBoundingBoxAscent: ascent } = box
+  return {
+    left,
+    ascent,
+    width: left + box.actualBoundingBoxRight,
+    height: ascent + box.actualBoundingBoxDescent,
+    advance: box.width,
+  }
+}
+
+/** Where a text begins on its baseline, and how much larger it is drawn there than the pen has it. */
+export type Placed = { x: number; y: number; scaleX: number; scaleY: number }
+
+/** The pixels of the text alone; every fourth byte says how much of a pixel it covers. */
+export function pixelsOf(
+  pen: Pen,
+  text: string,
+  { x, y, scaleX, scaleY }: Placed,
+  width: number,
+  height: number,
+): Uint8ClampedArray {
+  pen.setTransform(1, 0, 0, 1, 0, 0)
+  pen.clearRect(0, 0, width, height)
+  pen.setTransform(scaleX, 0, 0, scaleY, x, y)
+  pen.fillText(text, 0, 0)
+  return pen.getImageData(0, 0, width, height).data
+}
