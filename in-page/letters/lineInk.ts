@@ -1,3 +1,5 @@
+import { fromBase64 } from './fromBase64'
+
 export type SeenLine = {
   text: string
   /** How wide the line is on the picture for its height. */
@@ -24,7 +26,7 @@ export type LineInk = {
 export const COLUMN_WORDS = 3
 
 export function lineInk({ text, aspect, bits }: SeenLine, wide: number, tall: number): LineInk {
-  const ink = Uint8Array.from(atob(bits), character => character.charCodeAt(0))
+  const ink = fromBase64(bits)
   const line = {
     text,
     aspect,

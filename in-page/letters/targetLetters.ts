@@ -1,5 +1,7 @@
 // Letters of a line as a video shows them.
 
+import { fromBase64 } from './fromBase64'
+
 export type GlyphTarget = {
   text: string
   x: number
@@ -28,7 +30,7 @@ const COARSE_PX = 40
 export const targetLetters = ({ mask, ...target }: GlyphTarget, room: number): TargetLetters => ({
   ...target,
   count: [...target.text].length,
-  cover: Uint8Array.from(atob(mask), character => character.charCodeAt(0)),
+  cover: fromBase64(mask),
   room,
 })
 

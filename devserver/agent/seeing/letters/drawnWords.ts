@@ -1,5 +1,6 @@
 // Draws words as the page's fonts have them, and tells how much they are like what is seen.
 
+import { fromBase64 } from '../../../../in-page/letters/fromBase64'
 import { installedFont, loadFont } from '../../../../in-page/letters/loadFonts'
 import { createPen, type InkBox, inkBox, pixelsOf } from '../../../../in-page/letters/pen'
 import type { LetterAsk } from './letterAsk'
@@ -15,11 +16,7 @@ export const pen = createPen(16, 16)
 export const loadFonts = (fonts: LetterAsk['fonts']) =>
   Promise.all(
     fonts.map(({ family, data, isFace }) => {
-      if (data)
-        return loadFont(
-          family,
-          Uint8Array.from(atob(data), character => character.charCodeAt(0)),
-        )
+      if (data) return loadFont(family, fromBase64(data))
       return isFace && loadFont(family, installedFont(family))
     }),
   )
