@@ -1,7 +1,10 @@
 // The tutorial around the work: its row in the sidebar, its bar, and the dialogs that greet a new member.
 import { CircleCheck, EyeOff, GraduationCap, LoaderCircle, RotateCcw } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
+import { GuideDock } from '../../../../kits/help-tips/GuideDock'
+import { openGuidePanel } from '../../../../kits/help-tips/guideStore'
+import { HelpHostProvider, setHelpMenu } from '../../../../kits/help-tips/helpHost'
 import { useSidebarFold } from '../../../../kits/sidebar-nav/foldStore'
 import { SIDEBAR_GROUP_CLASS, SidebarGroup } from '../../../../kits/sidebar-nav/SidebarGroup'
 import { SidebarRow } from '../../../../kits/sidebar-nav/SidebarRow'
@@ -9,24 +12,22 @@ import { MoreTrigger } from '../components/MoreTrigger'
 import { Button } from '../components/ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../components/ui/dialog'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../components/ui/dropdownMenu'
+import { isKeyboardUsed } from '../components/ui/keyboardPlace'
 import { Segmented } from '../components/ui/segmented'
 import { setState, useStore } from '../state/appState'
 import { SIDEBAR_FOLDED } from '../state/kept'
-import { useLang } from '../state/lang'
 import { useStrings } from '../words/useStrings'
-import { GuidePanel } from './GuidePanel'
-import { openGuidePanel, useGuide } from './guideStore'
-import { isLineDone, stepsOf } from './guideText'
 import { FreeBadge } from './TutorialChat'
 import {
   comeBack,
   endWelcome,
-  guideOf,
+  GUIDE,
   openHowto,
   showHowto,
   startHowto,
   startOver,
   useHowto,
+  useHowtoFinished,
   useOnHowto,
 } from './tutorial'
 
@@ -38,18 +39,12 @@ export function useHowtoGuideHere(): boolean {
   return started && (onHowto || (away && isMine))
 }
 
-function useFinished() {
-  const steps = stepsOf(guideOf(useLang()))
-  const done = useGuide(state => state.done)
-  return steps.every(line => isLineDone(line, done))
-}
-
 export function HowtoSection() {
   const t = useStrings()
   const { hidden, opening } = useHowto()
   const [folded, onToggle] = useSidebarFold(SIDEBAR_FOLDED, 'howto')
   const isActive = useOnHowto()
-  const isFinished = useFinished()
+  const isFinished = useHowtoFinished()
   if (hidden) return null
   const { section, pic } = t.howto
   return (
@@ -95,7 +90,7 @@ const HowtoMenu = () => {
 export function HowtoHeader() {
   const t = useStrings()
   const view = useStore(state => state.projectView)
-  const isFinished = useFinished()
+  const isFinished = useHowtoFinished()
   return (
     <div className="flex min-w-0 items-center gap-2">
       <h1 data-ui-id="project-title" className="truncate font-semibold">
@@ -145,13 +140,36 @@ export function HowtoLayer() {
   useEffect(() => {
     if (!onHowto) return
     comeBack()
-    openGuidePanel()
+    openGuidePanel(GUIDE)
   }, [onHowto])
   return (
     <>
       <Greeting />
-      {isHere && <GuidePanel />}
+      {isHere && <HowtoGuide />}
     </>
+  )
+}
+
+const GUIDES = [GUIDE]
+/** Where the member asks and reads the answer. */
+const CHAT = '[data-ui-id="chat"]'
+
+function HowtoGuide() {
+  const t = useStrings()
+  const chatOpen = useStore(state => state.chatOpen)
+  const host = useMemo(
+    () => ({ words: t.guide, tell: (text: string) => void toast(text), isKeyboardUsed }),
+    [t],
+  )
+  useEffect(() => {
+    setHelpMenu(GUIDE, [
+      { id: 'howto-again', label: t.howto.again, icon: <RotateCcw />, onSelect: () => void startOver() },
+    ])
+  }, [t])
+  return (
+    <HelpHostProvider value={host}>
+      <GuideDock ids={GUIDES} clearOf={chatOpen ? CHAT : null} />
+    </HelpHostProvider>
   )
 }
 

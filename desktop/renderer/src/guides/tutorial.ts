@@ -2,6 +2,18 @@
 // the controls that the member would press.
 import en from '../../../../howto/Pic/guide.en.md?raw'
 import zh from '../../../../howto/Pic/guide.zh.md?raw'
+import { parseGuide } from '../../../../kits/help-tips/guideMarkdown'
+import { guideProgress } from '../../../../kits/help-tips/guideSteps'
+import {
+  guideStore,
+  isDoneIn,
+  loadGuideProgress,
+  openGuidePanel,
+  registerGuideDoc,
+  resetMarks,
+} from '../../../../kits/help-tips/guideStore'
+import { setHelpPages } from '../../../../kits/help-tips/helpHost'
+import { useStore as useGuideStore } from '../../../../kits/help-tips/store'
 import { linkedEffect } from '../../../../shared/effectFormat'
 import { HOWTO_LOOK, HOWTO_MOVES, type HowtoLook, type HowtoMove } from '../../../../shared/howto'
 import { HOWTO } from '../../../../shared/projectIds'
@@ -18,8 +30,6 @@ import { createStore } from '../state/createStore'
 import { langNow } from '../state/lang'
 import { getProjects, isMade, setAgain } from '../state/projects'
 import { stringsFor } from '../words/useStrings'
-import { openGuidePanel, resetMarks } from './guideStore'
-import { type Guide, parseGuide } from './guideText'
 
 export type HowtoMessage = { id: number; kind: HowtoMove } & (
   | { who: 'member'; text: string }
@@ -83,8 +93,15 @@ const howto = createStore<HowtoState>({
 })
 export const useHowto = howto.use
 
-const guides: Record<NamesLanguage, Guide> = { en: parseGuide(en), zh: parseGuide(zh) }
-export const guideOf = (lang: NamesLanguage) => guides[lang]
+export const GUIDE = 'howto.pic'
+const guideText: Record<NamesLanguage, string> = { en, zh }
+
+/** Both languages have the same steps. */
+const steps = parseGuide(en)
+export function useHowtoFinished(): boolean {
+  const progress = guideProgress(steps, isDoneIn(useGuideStore(guideStore), GUIDE))!
+  return progress.done === progress.total
+}
 
 const isOnHowto = () => {
   const { tab, project } = getState()
@@ -103,7 +120,7 @@ export const comeBack = () => howto.set({ away: false })
 export function startHowto() {
   keep('welcomed', true)
   keep('started', true)
-  openGuidePanel()
+  openGuidePanel(GUIDE)
 }
 
 export async function openHowto() {
@@ -145,17 +162,14 @@ async function showElements(): Promise<boolean> {
   openProject(HOWTO)
   setState({ projectView: 'editor' })
   setAgain(HOWTO, null)
-  const screens = ['job-done-see', 'pic-show-all', 'run-get', 'seg-action']
+  const screens = ['pic-show-all', 'run-get', 'seg-action']
   await until(() => screens.some(controlOf), 3000)
   const isOut = () => projectNow()?.hasResult === true && controlOf('pic-show-all') !== null
   if (!isOut()) {
     press('run-get')
-    const isOver = () => !isOnHowto() || controlOf('job-done-see') !== null || isOut()
-    if (!(await until(isOver, 120_000)) || !isOnHowto()) return false
-    await until(() => controlOf('job-done-see') !== null, 800)
+    if (!(await until(() => !isOnHowto() || isOut(), 120_000))) return false
   }
-  press('job-done-see')
-  return (await until(() => controlOf('job-done-see') === null, 1000)) && isOnHowto()
+  return isOnHowto()
 }
 
 /** Opens the page that a step of the guide needs. */
@@ -281,16 +295,33 @@ export async function startOver() {
   const { howto: words } = stringsFor(langNow())
   const ask = { title: words.againTitle, body: words.againBody, ok: words.againOk }
   if (!(await confirmAsk({ ...ask, uiId: 'howto-reset-confirm', okUiId: 'howto-reset-ok' }))) return
-  resetMarks()
+  resetMarks(GUIDE)
   openProject(HOWTO)
   await clear({ keepSaved: false })
 }
+
+function registerGuide() {
+  const lang = langNow()
+  const groupLabel = stringsFor(lang).howto.section
+  registerGuideDoc({
+    id: GUIDE,
+    path: 'howto/Pic/Pic.md',
+    markdown: guideText[lang],
+    group: 'page',
+    groupLabel,
+  })
+}
+
+loadGuideProgress('lumaquill.help:help/progress.json')
+setHelpPages(page => void openPage(page).catch(() => {}))
+registerGuide()
 
 // Its elements are named in one language.
 let spoken = langNow()
 subscribeState(() => {
   if (langNow() === spoken) return
   spoken = langNow()
+  registerGuide()
   howto.set({ messages: [] })
   if (isOnHowto()) void openHowto().catch(() => {})
 })

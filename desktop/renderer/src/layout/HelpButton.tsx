@@ -1,5 +1,7 @@
 import { CircleQuestionMark, GraduationCap, Keyboard } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
+import { closeGuidePanel, guideStore, openGuidePanel } from '../../../../kits/help-tips/guideStore'
+import { useStore } from '../../../../kits/help-tips/store'
 import { UsageNotes } from '../components/UsageNotes'
 import { Button } from '../components/ui/button'
 import { Dialog, DialogContent, DialogTitle } from '../components/ui/dialog'
@@ -9,7 +11,6 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
-import { closeGuidePanel, openGuidePanel, useGuide } from '../guides/guideStore'
 import { useHowtoGuideHere } from '../guides/HowtoScreens'
 import { mod } from '../lib/platform'
 import type { Strings } from '../words/tables'
@@ -19,7 +20,7 @@ export function HelpButton() {
   const t = useStrings()
   const [open, setOpen] = useState(false)
   const withGuide = useHowtoGuideHere()
-  const guideOpen = useGuide(state => state.open)
+  const guideOpen = useStore(guideStore, state => state.open)
   const showKeys = () => setOpen(true)
   return (
     <>

@@ -1,7 +1,8 @@
 // A picture beside its elements. Each is an effect of its own whose words can be typed anew.
 import { LoaderCircle, Plus } from 'lucide-react'
-import { useCallback, useState } from 'react'
+import { useCallback, useLayoutEffect, useState } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
+import { HOWTO } from '../../../../../shared/projectIds'
 import type { Project } from '../../../../../shared/server/projects'
 import { JobDone } from '../../art/JobDone'
 import { useJobDone } from '../../art/useJobDone'
@@ -55,6 +56,10 @@ function ElementsScreen({ project, work }: { project: Project; work: Work | null
   const made = madeCount(result, makes.tasks)
   const finished = isRead ? !work && count > 0 && made === count : null
   const [doneShown, clearDone] = useJobDone(id, finished, false)
+  // The guide has more to say than that the job is done.
+  useLayoutEffect(() => {
+    if (doneShown && id === HOWTO) clearDone()
+  })
 
   if (!isRead) return null
   if (count === 0 && !work) return <GetSetup project={project} work={work} />
