@@ -10,33 +10,33 @@ const read = (lines: GuideLine[]) => lines.map(line => `${line.line} ${plainLine
 test('a guide is read as its writer sees it', () => {
   expect(guide.title).toBe('Paint a picture')
   expect(guide.sections.map(({ lines, ...rest }) => ({ ...rest, lines: read(lines) }))).toEqual([
-    { title: 'Read first', kind: 'text', lines: ['5 Paint dries.', '6 Slowly'] },
+    { title: 'Read first', kind: 'text', lines: ['7 Paint dries.', '9 Slowly'] },
     {
       title: 'Paint',
       help: 'Each blue word leads somewhere.\nTake your time.',
       kind: 'steps',
       lines: [
-        '12 Fetch paint, then take the brush',
-        '13 Wipe the lamp and open the red pot',
-        '14 Sign in the corner, like others',
-        '15 ### Then wait',
+        '16 Fetch paint, then take the brush',
+        '17 Wipe the lamp and open the red pot',
+        '18 Sign in the corner, like others',
+        '19 ### Then wait',
       ],
     },
     {
       title: 'Decide',
       help: 'For the frame.',
       kind: 'picks',
-      lines: ['19 Colour: Red or Sky blue', '20 Size： Small Large'],
+      lines: ['25 Colour: Red or Sky blue', '26 Size： Small Large'],
     },
-    { title: 'Finish', kind: 'actions', lines: ['23 Hang it up or burn it'] },
+    { title: 'Finish', kind: 'actions', lines: ['30 Hang it up or burn it'] },
   ])
   expect(parseGuide('')).toEqual({ title: '', sections: [] })
 })
 
 test('steps are the lines that lead somewhere, and each of their words counts', () => {
   const keys = stepLines(guide).map(line => stepTargets(line).map(({ index }) => markKey(line.line, index)))
-  expect(keys).toEqual([['12:1', '12:3'], ['13:1', '13:3'], ['14:1']])
-  expect(guideProgress(guide, key => key !== '12:3')).toEqual({ done: 2, total: 3 })
+  expect(keys).toEqual([['16:1', '16:3'], ['17:1', '17:3'], ['18:1']])
+  expect(guideProgress(guide, key => key !== '16:3')).toEqual({ done: 2, total: 3 })
   expect(guideProgress(parseGuide('## A\n[b](tw:do/b)'), () => true)).toBeNull()
 })
 

@@ -61,18 +61,18 @@ test('one press leads on from word to word, past what not everybody has', async 
   openPage.mockImplementation(page => {
     if (page === 'pots') place({ 'data-ui-id': 'pot', 'data-ai-instance': 'Blue' })
   })
-  await pressWord('12:1')
+  await pressWord('16:1')
   expect(openPage).toHaveBeenLastCalledWith('paint box')
   await pressPointed(brush)
-  expect(done()).toEqual(['12:1', '12:3'])
+  expect(done()).toEqual(['16:1', '16:3'])
 
-  await pressWord('13:1') // there is no lamp
+  await pressWord('17:1') // there is no lamp
   await until(() => expect(tell).toHaveBeenCalledWith(words.soft('the red pot')))
   expect(openPage).toHaveBeenLastCalledWith('pots')
   const corner = place({ 'data-ai-location': 'corner' })
   await pressPointed(control('pot'))
   await pressPointed(corner)
-  expect(done()).toEqual(['12:1', '12:3', '13:1', '13:3', '14:1'])
+  expect(done()).toEqual(['16:1', '16:3', '17:1', '17:3', '18:1'])
   expect(control('guide-progress').textContent).toBe('✓')
 
   await choose('guide-doc-more', '[data-ui-id="help-menu-restart"]')
@@ -81,18 +81,18 @@ test('one press leads on from word to word, past what not everybody has', async 
 })
 
 test('what cannot be shown is told: not there yet, or not there any more', async () => {
-  await pressWord('14:1')
-  await until(() => expect(guideStore.get().transient).toEqual({ 'paint#14:1': 'waiting' }))
+  await pressWord('18:1')
+  await until(() => expect(guideStore.get().transient).toEqual({ 'paint#18:1': 'waiting' }))
   expect(find('[role=status]').textContent).toContain(words.waiting('the corner'))
   await press('guide-got-it')
   expect(isShown('guide-got-it')).toBe(false)
 
-  await pressWord('12:3') // the page before it comes first
+  await pressWord('16:3') // the page before it comes first
   expect(openPage).toHaveBeenLastCalledWith('paint box')
-  await until(() => expect(guideStore.get().transient).toEqual({ 'paint#12:3': 'missing' }))
+  await until(() => expect(guideStore.get().transient).toEqual({ 'paint#16:3': 'missing' }))
   expect(find('[role=status]').textContent).toContain(words.missing('the brush'))
   await press('guide-skip')
-  expect(done()).toEqual(['12:1', '12:3'])
+  expect(done()).toEqual(['16:1', '16:3'])
 })
 
 test('choices stand in the address, and buttons run what the page knows', async () => {
