@@ -159,7 +159,7 @@ function rateOf(tidy: unknown, average: unknown): { rate: string; fps: number } 
 }
 
 /** What a stream tells of its own length. Matroska files have it in a tag: 00:00:20.020000000. */
-export function streamSeconds({ duration, tags }: JsonRecord): number {
+function streamSeconds({ duration, tags }: JsonRecord): number {
   const told = /^(\d+):(\d+):([\d.]+)$/.exec(String(isRecord(tags) && tags.DURATION))
   const [, hours, minutes, seconds] = told ?? []
   return positive(duration) || Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || 0
@@ -178,7 +178,7 @@ async function secondsOf(file: string, container: JsonRecord, picture: JsonRecor
 }
 
 /** Recordings made by browsers have no duration in their head. */
-async function lastPacketSeconds(file: string, stream: number, told: number): Promise<number> {
+export async function lastPacketSeconds(file: string, stream: number, told: number): Promise<number> {
   const near = told > 0 ? ['-read_intervals', `${Math.max(0, told - 10)}%`] : []
   const entries = ['-select_streams', String(stream), '-show_entries', 'packet=pts_time,duration_time']
   const { args, options } = inputOf(file)

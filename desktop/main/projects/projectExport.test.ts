@@ -241,10 +241,15 @@ test('what a damaged video has lost is told', async () => {
 test.each([
   { where: 'between its frames', name: 'still.mkv', recording: picture('160x90', 3, 1) },
   { where: 'after its last one', name: 'end.mp4', recording: [...picture('160x90', 0.2), ...tone] },
+  {
+    where: 'before its first one',
+    name: 'start.mp4',
+    recording: [...tone, '-itsoffset', '0.6', ...picture('160x90', 0.4), '-fps_mode', 'vfr'],
+  },
 ])('captions come and go where a recording stands still: $where', async ({ name, recording }) => {
   const file = await exporting(await make(name, ...recording)).path([caption])
-  expect((await pixelsAt(file, 0.5)).green().right).toBeGreaterThan(0)
-  expect((await pixelsAt(file, 0.95)).green().right).toBe(0)
+  const isSeen = async (seconds: number) => (await pixelsAt(file, seconds)).green().right > 0
+  expect([await isSeen(0.1), await isSeen(0.5), await isSeen(0.95)]).toEqual([false, true, false])
 })
 
 test('a video whose last frames stand longer than before becomes no longer', async () => {
@@ -292,6 +297,19 @@ test('a Final Cut package holds a project and a transparent overlay', async () =
   const bare = await path([caption], 'fcp')
   expect(bare).toBe(`${folder} 2`)
   expect((await pixelsAt(join(bare, 'Subtitles (transparent).mov'), 0.5)).green().right).toBeGreaterThan(0)
+})
+
+test('a Final Cut package finds the picture of a file that begins late, and the captions with it', async () => {
+  const plain = await make('plain start.mp4', ...picture('160x90', 2))
+  const late = await make('late start.mp4', '-i', plain, '-c', 'copy', '-output_ts_offset', '3.32')
+  const folder = await exporting(late).path([caption], 'fcp')
+  const text = readFileSync(join(folder, 'late start · Lumaquill.fcpxml'), 'utf8')
+  const document = new new Window().DOMParser().parseFromString(text, 'application/xml')
+  const timesOf = (selector: string) =>
+    ['offset', 'start', 'duration'].map(name => document.querySelector(selector)?.getAttribute(name))
+  expect(timesOf('asset')).toEqual([null, '0s', '133/25s'])
+  expect(timesOf('spine > asset-clip')).toEqual(['0s', '83/25s', '50/25s'])
+  expect(timesOf('asset-clip > asset-clip')).toEqual(['83/25s', null, '50/25s'])
 })
 
 test.each(['mp4', 'fcp'] as const)(

@@ -226,7 +226,7 @@ async function exportMp4(source: Source, outputDir: () => string, drawing: Drawi
   const standing = `tpad=stop_mode=clone:stop_duration=${secondsText(standsSeconds)}`
   // The length of an unsteady picture is a guess of its file: it may stand longer than that says already.
   const ending = standsSeconds > 0 ? [standing, `trim=end=${secondsText(facts.duration)}`] : []
-  const steady = [...shown, `fps=${rate}`, ...ending, ...plainPicture(matrix)]
+  const steady = [...shown, `fps=${rate}:start_time=0`, ...ending, ...plainPicture(matrix)]
   const picture = `[0:${facts.picture.stream}]${steady.join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
@@ -261,7 +261,7 @@ const soundArgs = (sounds: (string | null)[]) =>
 async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
   const { video, facts, captions } = source
   const { track, draw, signal, progress } = drawing
-  const { width, height, duration, hasAudio } = facts
+  const { width, height, duration, hasAudio, startSeconds } = facts
   const rate = rateOf(facts)
   const [num, den] = rate
   const size = draw ? track : { width, height }
@@ -295,7 +295,7 @@ async function exportFinalCut(source: Source, outputDir: () => string, drawing: 
   async function describe(partDir: string, path: string) {
     await repeatFrames(join(partDir, overlay), num / den, times)
     const { name } = parse(video())
-    const shown = { name, file: video(), width, height, duration, hasAudio, num, den }
+    const shown = { name, file: video(), width, height, duration, hasAudio, num, den, startSeconds }
     const project = finalCutProject(shown, join(path, overlay))
     await writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
   }

@@ -44,11 +44,15 @@ test('where a recorder left out pictures, a frame is what a player shows at its 
   expect(await numbersOf(file, [0, 2, 9, 95, 101, 280, 291, 299])).toEqual([0, 2, 2, 92, 101, 192, 291, 292])
 })
 
-test('frames of a video that begins after its sound keep to the clock of the sound', async () => {
-  const sound = ['-f', 'lavfi', '-i', 'sine=d=13']
-  const file = await made('late.mp4', '-itsoffset', '0.5005', '-i', steady, ...sound, '-c:v', 'copy')
-  expect(await numbersOf(file, [3, 15, 100, 414])).toEqual([0, 0, 85, 399])
-})
+test.each(['late.mp4', 'late.mkv'])(
+  'frames of a video that begins after its sound keep to the clock of the sound: %s',
+  async name => {
+    const sound = ['-f', 'lavfi', '-i', 'sine=d=13']
+    const file = await made(name, '-itsoffset', '0.5005', '-i', steady, ...sound, '-c:v', 'copy')
+    expect((await videoInfo(file)).frames).toBe(415)
+    expect(await numbersOf(file, [3, 15, 100, 414])).toEqual([0, 0, 85, 399])
+  },
+)
 
 test('a phone held upright gives upright frames', async () => {
   const file = await made('upright.mp4', '-i', steady, '-c', 'copy', '-metadata:s:v', 'rotate=90')

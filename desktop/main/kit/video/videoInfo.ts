@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import type { JsonRecord } from '../../../../shared/narrow'
 import { ffprobePath, run } from '../../media/ffmpeg'
-import { probe, streamSeconds, type VideoFacts } from '../../media/probe'
+import { lastPacketSeconds, probe } from '../../media/probe'
 import { shownPicture } from '../../media/shownPicture'
 
 /** Frame n is the picture that a player shows n frame lengths after the start, whatever rate the file was written at. */
@@ -34,10 +34,13 @@ export function videoInfo(file: string): Promise<KitVideoInfo> {
 
 async function read(file: string): Promise<KitVideoInfo> {
   const { width, height, fps, rate, duration, picture, startSeconds } = await probe(file)
-  const entries = 'stream=nb_read_packets,start_time,duration:stream_tags=DURATION'
+  const entries = 'stream=nb_read_packets,start_time,duration'
   const what = ['-select_streams', String(picture.stream), '-count_packets', '-show_entries', entries]
   const answer = await run(ffprobePath(), ['-v', 'error', ...what, '-of', 'json', '-i', file])
   const [stream = {}] = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
+  const start = Number(stream.start_time) || startSeconds
+  // Matroska files tell of each stream only when it ends, or how long it is: that depends on who wrote them.
+  const seconds = Number(stream.duration) || (await lastPacketSeconds(file, picture.stream, duration)) - start
   return {
     file,
     width,
@@ -45,7 +48,7 @@ async function read(file: string): Promise<KitVideoInfo> {
     duration,
     rate: /^0|\/0/.test(rate) ? '30/1' : rate,
     fps: Math.round(fps * 1000) / 1000,
-    ...framesOf(stream, fps, { duration, startSeconds }),
+    ...framesOf(Number(stream.nb_read_packets) || 0, fps, { seconds, lateSeconds: start - startSeconds }),
     stream: picture.stream,
     shown: await shownPicture(file),
   }
@@ -55,14 +58,12 @@ const OFF_BY_MOST = 3
 
 /** Phones and screen recorders leave out pictures when nothing moves: then the time tells how many frames there are. */
 function framesOf(
-  stream: JsonRecord,
+  packets: number,
   fps: number,
-  { duration, startSeconds }: Pick<VideoFacts, 'duration' | 'startSeconds'>,
+  { seconds, lateSeconds }: { seconds: number; lateSeconds: number },
 ) {
-  const packets = Number(stream.nb_read_packets) || 0
-  const seconds = streamSeconds(stream) || duration
   const byTime = Math.round(seconds * fps)
-  const before = Math.round(Math.max(0, (Number(stream.start_time) || 0) - startSeconds) * fps)
-  const isSteady = byTime === 0 || Math.abs(packets - byTime) <= OFF_BY_MOST
+  const before = Math.round(Math.max(0, lateSeconds) * fps)
+  const isSteady = byTime <= 0 || Math.abs(packets - byTime) <= OFF_BY_MOST
   return { frames: Math.max(1, before + (isSteady ? packets : byTime)), isSteady }
 }
