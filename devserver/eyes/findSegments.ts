@@ -73,6 +73,11 @@ function joinSame(found: Occurrence[]): Occurrence[] {
     )
     if (!same) joinedUp.push({ ...one })
     else {
+      // Where it shows for longer it rests, and its colours can be seen.
+      if (one.last - one.first > same.last - same.first) {
+        same.ink = one.ink
+        same.plate = one.plate
+      }
       same.last = Math.max(same.last, one.last)
       same.box = joined(same.box, one.box)
       if (one.text.length > same.text.length) same.text = one.text

@@ -1,7 +1,7 @@
 // Reads the writing in a video's stills where it rests, and follows it to its first and last one. Reading takes a while,
 // so it looks where something stands out that was not there before, and goes on for as long as that finds any.
 
-import { inkOf, type Rgb } from './colours'
+import { colourName, inkOf, type Rgb } from './colours'
 import { follow, readStrokes, type Strokes, type Track } from './followLetters'
 import { type Box, boxOf, overlap, type Point, type Quad, type Raster, readRaster } from './raster'
 import { findWriting, readLine } from './readLines'
@@ -20,6 +20,7 @@ const sureScore = 0.97
 
 type Reading = Pick<Written, 'text' | 'ink' | 'plate'> & { score: number }
 type Seen = Written & { track: Track }
+type Colours = Pick<Written, 'ink' | 'plate'>
 
 export async function followWriting(
   paths: string[],
@@ -64,9 +65,25 @@ export async function followWriting(
         await look(rest, roomyBand(there.y, there.y + there.height), true)
         if (found.length > before) continue
       }
-      const { text, ink, plate } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
+      const { text } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
+      const { ink, plate } = await usualColours(box, track, inkOf(picture, box))
       found.push({ first: track.first, last: track.last, box, text, ink, ...(plate && { plate }), track })
     }
+  }
+
+  /** While it comes, and where something passes behind it, a text may seem to have other colours. */
+  async function usualColours(box: Box, { first, last, places }: Track, found: Colours): Promise<Colours> {
+    const seen: Colours[] = []
+    for (const part of [0.5, 0.35, 0.65]) {
+      const index = Math.round(first + (last - first) * part)
+      const place = places.get(index)
+      if (!place) continue
+      const [x, y] = [box.x + place.right / strokes[0]!.widthPx, box.y + place.down / strokes[0]!.heightPx]
+      seen.push(inkOf(await readRaster(paths[index]!, readPx), { ...box, x, y }))
+    }
+    seen.push(found)
+    const alike = ({ ink }: Colours) => seen.filter(one => colourName(one.ink) === colourName(ink)).length
+    return seen.reduce((best, one) => (alike(one) > alike(best) ? one : best))
   }
 
   /** Where something passes behind the letters, other stills may show them better. */

@@ -24,6 +24,9 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
   const timeOf = (frame: number) => Math.round(((frame + 0.5) / fps) * 10_000) / 10_000
   const frameAt = (seconds: number) => Math.min(lastFrame, Math.max(0, Math.floor(seconds * fps + 0.001)))
 
+  /** Several questions look at the same moments of a place, one after the other. */
+  let lastPlace = { name: '', pictures: new Map<number, Promise<Raster>>() }
+
   const take = async (frames: number[], more: JsonRecord): Promise<Raster[]> => {
     const { images } = await hand.tool('frame', { project, times: frames.map(timeOf), ...more })
     return Promise.all(images.map(({ data }) => readRaster(data, largestPx)))
@@ -59,8 +62,23 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
     },
 
     /** A place at several moments, in full size unless it would be too large to read. */
-    close: (seconds: readonly number[], area: Area, areaScale = 1) =>
-      take(seconds.map(frameAt), { ...area, scale: areaScale }),
+    close(seconds: readonly number[], area: Area, areaScale = 1): Promise<Raster[]> {
+      const place = { ...area, scale: areaScale }
+      const name = JSON.stringify(place)
+      if (lastPlace.name !== name) lastPlace = { name, pictures: new Map() }
+      const { pictures } = lastPlace
+      const frames = seconds.map(frameAt)
+      const missing = [...new Set(frames)].filter(frame => !pictures.has(frame))
+      if (missing.length > 0) {
+        const taken = take(missing, place)
+        for (const [index, frame] of missing.entries()) {
+          const picture = taken.then(all => all[index]!)
+          picture.catch(() => {}) // told to whoever waits for it
+          pictures.set(frame, picture)
+        }
+      }
+      return Promise.all(frames.map(frame => pictures.get(frame)!))
+    },
 
     /** The area with room around it, in whole pixels and inside of the picture. */
     inside({ x, y, w, h }: Area, room: number): Area {

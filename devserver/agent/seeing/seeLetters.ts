@@ -39,6 +39,8 @@ export type StudiedFont = { family: string; file: string }
 
 const mostFitted = 12
 const otherInk = 44
+/** Letters fit their own font better than that. */
+const knownFont = 0.85
 const mostShared = 0.1
 
 export async function seeLetters(
@@ -47,7 +49,7 @@ export async function seeLetters(
   project: string,
   style: SeenStyle,
   kind: ElementKind,
-  studiedFonts: Promise<StudiedFont[]>,
+  studiedFonts: () => Promise<StudiedFont[]>,
 ): Promise<LetterSight> {
   const { appearances } = style
   const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
@@ -67,16 +69,24 @@ export async function seeLetters(
 
   const text = main.lines.map(line => line.text).join('')
   const own = hasChinese(text) ? [] : ownFonts()
-  const [read, fonts] = await Promise.all([readWriting(film, main), studiedFonts])
+  const read = await readWriting(film, main)
   const settled = read.seconds
-  const letters = await fitText(read, {
-    fonts: [
-      ...fonts.map(({ family }) => ({ family, isFace: true })),
-      ...own.map(({ family, data }) => ({ family, data })),
-      ...systemFamilies(text).map(family => ({ family })),
-    ],
-    weights: [400, 700, 900],
-  })
+  let fonts: StudiedFont[] = []
+  const fitAll = () =>
+    fitText(read, {
+      fonts: [
+        ...fonts.map(({ family }) => ({ family, isFace: true })),
+        ...own.map(({ family, data }) => ({ family, data })),
+        ...systemFamilies(text).map(family => ({ family })),
+      ],
+      weights: [400, 700, 900],
+    })
+  let letters = await fitAll()
+  // The study looks through all fonts of the computer, which takes as long as everything else.
+  if (letters.lines.some(({ score }) => score < knownFont)) {
+    fonts = await studiedFonts()
+    if (fonts.length > 0) letters = await fitAll()
+  }
   const { writing, lines, mask } = letters
   const widest = lines.reduce((one, other) => (other.width > one.width ? other : one))
   const face = { family: widest.family, weight: widest.weight, italic: widest.italic }
@@ -97,7 +107,8 @@ export async function seeLetters(
     empty: behind[free] ? turned(behind[free]).picture : null,
     size: widest.size,
   })
-  const inks = wordPixels(letters).map(words => medianColour(picture!, words.flat()))
+  const pixels = wordPixels(letters)
+  const inks = pixels.map(words => medianColour(picture!, words.flat()))
   const mainInk = inks[lines.indexOf(widest)]!
   const isMixed = inks.some(ink => colourGap(ink, mainInk) > otherInk)
   if (isMixed) look.fill = [mainInk, mainInk]
@@ -116,7 +127,12 @@ export async function seeLetters(
   }
   // A word that changes colour would look like one that comes.
   const spoken = { from: main.from, to: main.to, base: look.fill[0] }
-  const highlight = isMixed ? null : await seeHighlight(film, writing.area, wordPixels(letters), spoken)
+  const highlight = isMixed ? null : await seeHighlight(film, writing.area, pixels, spoken)
+  const wordInks = pixels.map((words, index) =>
+    highlight ? null : inksOf(words, inks[index]!, own => medianColour(picture!, own)),
+  )
+  // Upper and lower halves may hold more of one word than of another.
+  if (wordInks.some(Boolean)) look.fill = [mainInk, mainInk]
   const outline = (look.stroke?.width ?? 0) + 2
   const boxed = { size: widest.size, stroke: look.stroke?.width ?? 0 }
   const wordBox = highlight
@@ -128,10 +144,8 @@ export async function seeLetters(
       })
   const steady = highlight ? null : await steadyOf(main, letters)
   const rimPx = look.stroke ? Math.round(look.stroke.width / 2 + 0.5) : 0
-  // Titles may be too fast on their way for that to be seen here.
-  const isStill = kind === 'regular' && steady?.comesAtOnce && steady.goesAtOnce && steady.isCalm
   const motion =
-    empty === undefined || isStill
+    empty === undefined
       ? null
       : await seeMotion(film, {
           from: main.from,
@@ -156,7 +170,13 @@ export async function seeLetters(
     {
       start,
       end,
-      lines: withOwnLooks(cueLines(lines, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by)),
+      lines: withOwnLooks(
+        cueLines(lines, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by),
+      ).map((line, index) => ({
+        ...line,
+        // What comes word by word is drawn in one colour.
+        ...(wordInks[index] && !order && !wordBox && { inks: wordInks[index] }),
+      })),
     },
   ]
   for (const [index, one] of appearances.filter(other => other !== main).entries()) {
@@ -271,6 +291,18 @@ export async function seeLetters(
     cues: inTurn(cues),
     settled,
   }
+}
+
+/** The colour of each word of a line; null when they are all alike. */
+function inksOf(words: number[][], main: Rgb, inkOf: (pixels: number[]) => Rgb): string[] | null {
+  const known = [main]
+  const inks = words.map(pixels => {
+    const ink = pixels.length > 20 ? inkOf(pixels) : main
+    const same = known.find(other => colourGap(ink, other) <= otherInk)
+    if (!same) known.push(ink)
+    return hexOf(same ?? ink)
+  })
+  return known.length > 1 ? inks : null
 }
 
 /** Measured to a frame or two, one text may seem to come before the last one has gone. */

@@ -76,6 +76,15 @@ test.each([
   }
 })
 
+test('letters that pop up are faint while they are small, but do not fade', () => {
+  const pop = range(0, 12).map(frame => {
+    const scale = Math.min(1, (frame + 1) / 8)
+    return { ...rest, scale, opacity: Math.min(1, 0.2 + scale), sure: 0.9, seconds: frame / fps }
+  })
+  const { move } = fitEntrance(pop, { sizePx: 200, stepSeconds: 1 / fps, visible: () => 1 })!
+  expect(move).toMatchObject({ fadeSeconds: 0, seconds: expect.closeTo(8 / fps, 1) })
+})
+
 test('a fade is told from a cut, and swaying from standing still', async () => {
   const fading = await watch(
     now => (now < 1 ? { pose: rest, opacity: Math.min(1, (1 - now) / 0.3) } : null),
@@ -151,6 +160,13 @@ test('letters tell their colour, outline and plate', async () => {
     expect(Math.abs(edge - wanted)).toBeLessThan(2)
   }
   expect(plated.plate!.opacity).toBeCloseTo(0.7, 1)
+
+  // The letters nearly fill it: an outline would leave the corners of their box free.
+  const tight = await lookAt(
+    `<rect x="57" y="54" width="82" height="48" fill="#e01010"/>${letters('fill="#fff"')}`,
+  )
+  expect(tight).toMatchObject({ stroke: null, plate: { opacity: 1 } })
+  expect(hexOf(tight.plate!.color)).toBe('#E01010')
   expect(await lookAt(letters('fill="#fff"'))).toMatchObject({ plate: null, stroke: null, shadow: null })
 })
 

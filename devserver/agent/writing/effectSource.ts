@@ -104,6 +104,8 @@ export type LetterFeatures = {
   highlight: 'stays' | 'passes' | null
   /** A box goes from word to word as they are spoken. */
   hasWordBox: boolean
+  /** Words of one line in several colours. */
+  hasWordInks: boolean
   by: 'all' | 'line' | 'word' | 'letter'
 }
 
@@ -126,7 +128,7 @@ import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './
 import { type Cue, part, resolve } from './spec'
 
 /** A line may have a look of its own. */
-type Look = { color?: string; size?: number; font?: string; weight?: number; slant?: string }
+type Look = { color?: string; size?: number; font?: string; weight?: number; slant?: string${when(has.hasWordInks, '; inks?: string[]')} }
 type Line = Look & { text: string; x?: number; y?: number${when(inPieces, '; at?: number[]')} }
 type Placed = Line & { size: number; left: number; baseline: number; width: number }
 
@@ -205,6 +207,18 @@ ${when(
       return { ...piece, pose: ${has.by === 'all' ? 'undefined' : "poseOf('enter', since - at)"} }
     })
 `,
+)}${when(
+  has.hasWordInks,
+  `
+  const wordsOf = ({ text, inks }: Line) =>
+    inks
+      ? text.split(/(?<=\\s)(?=\\S)/).map((word, index) => (
+          <tspan key={index} fill={resolve(inks[index])}>
+            {word}
+          </tspan>
+        ))
+      : text
+`,
 )}
   /** The letters once for their ${when(has.hasEdge, 'outline and once for their ')}colour. */
   const letters = (paint: (line: Placed, index: number${when(isLit, ', at?: number, next?: number')}) => object) =>
@@ -229,7 +243,7 @@ ${
         ))}
       </g>`
     : `      <text key={index} x={line.left} y={line.baseline} style={lettering(line)} {...paint(line, index)}>
-        {line.text}
+        {${has.hasWordInks ? 'wordsOf(line)' : 'line.text'}}
       </text>`
 }
     ))

@@ -78,7 +78,7 @@ export function makeEffect({ project, style, found, body }: Asked): Script {
         .filter(({ file }) => file)
     }
     async function letterEffect() {
-      const sight = await seeLetters(hand, film, folder!, seen!, kind, studiedFonts())
+      const sight = await seeLetters(hand, film, folder!, seen!, kind, studiedFonts)
       const about = aboutOf(sight)
       const summary = summaryOf(about, names)
       const written = letterFiles({ ...sight, name: title, summary, kind, canvas }, names)

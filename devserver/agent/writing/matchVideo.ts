@@ -43,25 +43,23 @@ export async function matchVideo(hand: Hand, match: Match): Promise<void> {
     return alike
   }
 
-  async function mended(before: number): Promise<number> {
+  async function mend(before: number) {
     const { ok } = await hand.tryTool('fit', { effect, project, cue: main.id, frames: [] })
-    const after = ok ? await likeness() : before
-    if (after >= before) return after
+    if (!ok || (await likeness()) >= before) return
     await hand.tool('write_file', {
       path: `${effect}/template.json`,
       content: files.files['template.json'],
     })
     await build(hand, effect)
-    return before
   }
 
   const alike = await likeness()
-  if (!isAsSeen || alike >= leastAlike) show()
-  if (!isAsSeen || alike >= goodLikeness) return
-  if ((await mended(alike)) < leastAlike) {
+  // No other numbers would mend that.
+  if (isAsSeen && alike < leastAlike) {
     throw new RunFailure('extract-unfinished', 'what the effect draws does not look like the video')
   }
   show()
+  if (isAsSeen && alike < goodLikeness) await mend(alike)
 }
 
 const middleOf = ({ start, end }: Cue) => Math.round(((start + end) / 2) * 1000) / 1000

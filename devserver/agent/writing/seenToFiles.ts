@@ -8,7 +8,12 @@ import { type LetterFeatures, letterSource, MOTION, stickerSource } from './effe
 
 type Font = { family: string; file?: string; weight: number; italic: boolean }
 /** What a line has of its own, in a piece of writing that is not all alike. */
-export type OwnLook = { color?: string; font?: Font }
+export type OwnLook = {
+  color?: string
+  font?: Font
+  /** The colours of its words, when they have several. */
+  inks?: string[]
+}
 export type SeenLine = OwnLook & { text: string; size?: number; x?: number; y?: number; at?: number[] }
 export type SeenCue = { start: number; end: number; lines: SeenLine[]; x?: number; y?: number }
 type Seen = {
@@ -23,7 +28,7 @@ type Seen = {
 }
 /** Room around the letters. */
 type Box = { color: string; beside: number; above: number; below: number; round: number }
-export type SeenLetters = Seen & {
+export type SeenLetters = Omit<Seen, 'cues'> & {
   cues: SeenCue[]
   font: Font
   size: number
@@ -255,7 +260,7 @@ function filesOf(
 export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
   const { font, colors, edge, plate, shadow, highlight, wordBox, enter, by } = seen
   const isGradient = colors[0] !== colors[1]
-  const own = ownLooks(seen.cues, words[names].tokens)
+  const own = ownLooks(seen.cues, colors[0], words[names].tokens)
   const tokens: Tokens = {
     font: { value: font.family, ...(font.file && { file: font.file }) },
     ink: { value: colors[0] },
@@ -303,6 +308,7 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     hasShadow: shadow !== null,
     highlight: highlight && (highlight.stays ? 'stays' : 'passes'),
     hasWordBox: wordBox !== null,
+    hasWordInks: seen.cues.some(({ lines }) => lines.some(({ inks }) => inks)),
   }
   const sources = { 'src/Effect.tsx': letterSource(features) }
   return filesOf({ ...seen, cues: own.cues }, names, tokens, styles, sources)
@@ -317,7 +323,7 @@ const boxStyles = ({ beside, above, below, round }: Box, background: string): Js
 })
 
 /** Colours and fonts that only some lines have become tokens too, so that people can change them in one place. */
-function ownLooks(cues: readonly SeenCue[], names: Record<'ink' | 'font', string>) {
+function ownLooks(cues: readonly SeenCue[], main: string, names: Record<'ink' | 'font', string>) {
   const tokens: Tokens = {}
   const tokenOf = (kind: 'ink' | 'font', token: Tokens[string]): string => {
     const own = Object.keys(tokens).filter(key => key.startsWith(kind))
@@ -328,8 +334,9 @@ function ownLooks(cues: readonly SeenCue[], names: Record<'ink' | 'font', string
   }
   const stored = cues.map(cue => ({
     ...cue,
-    lines: cue.lines.map(({ color, font, ...line }) => ({
+    lines: cue.lines.map(({ color, font, inks, ...line }) => ({
       ...line,
+      ...(inks && { inks: inks.map(value => (value === main ? '$ink' : tokenOf('ink', { value }))) }),
       ...(color && { color: tokenOf('ink', { value: color }) }),
       ...(font && {
         font: tokenOf('font', { value: font.family, ...(font.file && { file: font.file }) }),

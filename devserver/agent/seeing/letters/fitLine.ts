@@ -2,15 +2,18 @@
 
 import { type Face, type Fit, isHere, type Place, scoreOf } from './drawnWords'
 import { best, fitNear, startsFor } from './findPlace'
-import { between, inkOf, inkUnder } from './ink'
+import { between, inkOf, inkUnder, secondInk } from './ink'
 import type { LetterAsk, LetterLine, PageFrame } from './letterAsk'
-import { withBlanks, withMarks } from './misread'
+import { withBlanks, withMarks, withSpacedMarks } from './misread'
 import { compareTo, type Patch, patchOf } from './patch'
 
 export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch }
 
 /** Upright letters are by far the more usual ones. */
 const leaningDoubt = 0.03
+const blankLead = 0.02
+/** Letters in one colour mostly fit better than that. */
+const poorScore = 0.7
 const worth = ({ face, score }: Fit) => score - (face.italic ? leaningDoubt : 0)
 const byWorth = (a: Fit, b: Fit) => worth(b) - worth(a)
 
@@ -18,12 +21,24 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   const small = patchOf(frame, asRead, 26)
   const ink = inkOf(asRead, small, faces.length === 1)
   compareTo(small, () => ink)
-  let fits = fitFaces(asRead, faces, small)
-  const line = withBlanks({ ...asRead, ink }, fits[0]!, small)
+  const texts = withSpacedMarks(asRead.text)
+  const fitTexts = () =>
+    texts
+      .map(text => ({ ...asRead, text, ink }))
+      .map(line => ({ line, fits: fitFaces(line, faces, small) }))
+      .reduce((one, other) => (worth(other.fits[0]!) > worth(one.fits[0]!) + blankLead ? other : one))
+  let read = fitTexts()
+  const second =
+    faces.length > 1 && read.fits[0]!.score < poorScore ? secondInk({ ...asRead, ink }, texts, small) : null
+  compareTo(small, () => ink, second)
+  if (second) read = fitTexts()
+  let { fits } = read
+  const line = withBlanks(read.line, fits[0]!, small)
   const { text } = line
-  if (line.text !== asRead.text) fits = fitFaces(line, faces, small)
+  if (text !== read.line.text) fits = fitFaces(line, faces, small)
   // The first guess of the ink may be a mixture with what lies around the letters.
-  compareTo(small, between(inkUnder(line, fits[0]!, small)))
+  const inkAt = (fit: Fit, patch: Patch) => (second ? () => ink : between(inkUnder(line, fit, patch)))
+  compareTo(small, inkAt(fits[0]!, small), second)
   fits = fits
     .slice(0, 20)
     .map(({ face, place }) => fitNear(text, face, place, small, 9, true))
@@ -38,7 +53,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     spacing,
     gap,
   })
-  compareTo(large, between(inkUnder(line, { ...fits[0]!, place: enlarged(fits[0]!.place) }, large)))
+  compareTo(large, inkAt({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large), second)
   const closest = fits
     .slice(0, 7)
     .map(({ face, place }) => fitNear(text, face, enlarged(place), large, 14, true))

@@ -7,6 +7,29 @@ import { compareTo, type Patch } from './patch'
 
 /** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
 export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[] {
+  const tried = (isKnown ? [line.ink] : [line.ink, ...commonIn(patch)]).map(ink => ({
+    ink,
+    score: scoreWith(line, patch, ink),
+  }))
+  // The finder looked at more than one moment.
+  tried[0]!.score += 0.16
+  return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
+}
+
+/** Some words of a line may have a colour of their own: then both together are shaped more like words. */
+export function secondInk(line: LetterLine, texts: readonly string[], patch: Patch): number[] | null {
+  const { ink } = line
+  const score = (second: number[] | null) =>
+    Math.max(...texts.map(text => scoreWith({ ...line, text }, patch, ink, second)))
+  const pairs = commonIn(patch)
+    .filter(other => other.some((value, channel) => Math.abs(value - ink[channel]!) > LEAST_APART))
+    .map(second => ({ second, score: score(second) }))
+  const none = { second: null, score: score(null) + PAIR_LEAD }
+  return [none, ...pairs].reduce((one, other) => (other.score > one.score ? other : one)).second
+}
+
+/** The colours that most of the line's middle has. */
+function commonIn(patch: Patch): number[][] {
   const bins = new Map<number, number[]>()
   const [top, bottom] = [Math.floor(patch.height * 0.3), Math.ceil(patch.height * 0.7)]
   for (let at = top * patch.width; at < bottom * patch.width; at++) {
@@ -15,22 +38,25 @@ export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[
     const bin = bins.get(key) ?? [0, 0, 0, 0]
     bins.set(key, [bin[0]! + 1, bin[1]! + red, bin[2]! + green, bin[3]! + blue])
   }
-  const common = [...bins.values()]
+  return [...bins.values()]
     .sort((a, b) => b[0]! - a[0]!)
     .slice(0, 4)
     .map(([count, red, green, blue]) => [red! / count!, green! / count!, blue! / count!])
-  const plain: Face = { family: 'Arial', weight: 700, italic: false }
-  const tried = (isKnown ? [line.ink] : [line.ink, ...common]).map(ink => {
-    compareTo(patch, () => ink)
-    const fits = startsFor(line.text, plain, patch, line).map(place =>
-      fitNear(line.text, plain, place, patch, 3, true),
-    )
-    return { ink, score: best(fits).score }
-  })
-  // The finder looked at more than one moment.
-  tried[0]!.score += 0.16
-  return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
 }
+
+const plain: Face = { family: 'Arial', weight: 700, italic: false }
+
+/** How much like the words the pixels of that colour are shaped. */
+function scoreWith(line: LetterLine, patch: Patch, ink: number[], second: number[] | null = null): number {
+  compareTo(patch, () => ink, second)
+  const fits = startsFor(line.text, plain, patch, line).map(place =>
+    fitNear(line.text, plain, place, patch, 3, true),
+  )
+  return best(fits).score
+}
+
+const LEAST_APART = 90
+const PAIR_LEAD = 0.1
 
 /**
  * The colour of the letters in the upper and the lower half of where they now seem to be. Unless they fit, what lies

@@ -58,9 +58,12 @@ export function lookOfLetters(letters: Letters): LetterLook {
 
   const far = Math.ceil(size * 0.45)
   const distance = distances(mask, widthPx, far)
-  const stroke = strokeOf(letters, distance, whole)
+  const around = strokeOf(letters, distance, whole)
+  // The paint of a plate also fills the places that no outline reaches.
+  const isTight = around !== null && fillsBox(letters, distance, around)
+  const stroke = isTight ? null : around
   const reach = stroke?.width ?? 0
-  const plate = plateOf(letters, distance, reach)
+  const plate = plateOf(letters, distance, reach, isTight)
   return { fill, stroke, plate, shadow: plate ? null : shadowOf(letters, distance, reach) }
 }
 
@@ -133,15 +136,41 @@ function strokeOf(
   return { color: medianColour(picture, core), width }
 }
 
+/** Whether the colour next to the letters is also that of the rest of their box, far from all of them. */
+function fillsBox(
+  { picture, empty, mask }: Letters,
+  distance: Float32Array,
+  { color, width }: { color: Rgb; width: number },
+): boolean {
+  const { widthPx } = picture
+  const box = boxOf(mask, widthPx)
+  const far = box
+    ? pixelsWhere(distance, value => value > width + 1.5).filter(pixel => isInside(pixel, box, widthPx))
+    : []
+  const painted = far.filter(pixel => colourGap(colourAt(picture, pixel), color) < 52)
+  if (far.length < 30 || painted.length < far.length * 0.9) return false
+  return !empty || colourGap(color, medianColour(empty, far)) > 26
+}
+
+const isInside = (pixel: number, { left, top, right, bottom }: PixelBox, width: number) => {
+  const [x, y] = [pixel % width, Math.floor(pixel / width)]
+  return x >= left && x < right && y >= top && y < bottom
+}
+
 function plateOf(
   { picture, empty, mask, size }: Letters,
   distance: Float32Array,
   stroke: number,
+  /** It may end where the letters do. */
+  isTight = false,
 ): Plate | null {
   const { widthPx, heightPx } = picture
   const text = boxOf(mask, widthPx)
   if (!text) return null
-  const near = pixelsWhere(distance, value => value > stroke + 2 && value < stroke + size * 0.2)
+  const near = pixelsWhere(
+    distance,
+    value => value > stroke + (isTight ? 1 : 2) && value < stroke + size * 0.2,
+  ).filter(pixel => !isTight || isInside(pixel, text, widthPx))
   if (near.length < 50) return null
   const paint = paintOver(picture, empty, near)
   if (empty && colourGap(medianColour(picture, near), medianColour(empty, near)) < 14) return null
@@ -182,6 +211,15 @@ function plateOf(
   const open = [box.left <= 0, box.right >= widthPx, box.top <= 0, box.bottom >= heightPx].filter(
     Boolean,
   ).length
+  if (isTight) {
+    const whole = {
+      left: Math.min(box.left, text.left),
+      top: Math.min(box.top, text.top),
+      right: Math.max(box.right, text.right),
+      bottom: Math.max(box.bottom, text.bottom),
+    }
+    return { ...paint, box: whole, round: 0 }
+  }
   if (Math.min(...grown) < size * 0.06 || Math.max(...grown.slice(0, 2)) < size * 0.1 || open > 1) return null
 
   let corner = 0

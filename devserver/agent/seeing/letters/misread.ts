@@ -24,6 +24,14 @@ export function withBlanks(line: LetterLine, { face, place }: Fit, patch: Patch)
   return best.line
 }
 
+/** Readers often pass over the blanks beside "&" or "·", and never tell one blank from two. */
+export const withSpacedMarks = (text: string): string[] => [
+  text,
+  ...['', ' ', '  ']
+    .map(blank => text.trim().replace(/(?<=\S)\s*([&·•|–—+])\s*(?=\S)/gu, `${blank}$1${blank}`))
+    .filter(other => other !== text),
+]
+
 /** Readers pass over the dots of "ä" and take "ß" for "B". The letters' own font tells what stands there. */
 export function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
   const marked: Record<string, string> = { a: 'ä', o: 'ö', u: 'ü', A: 'Ä', O: 'Ö', U: 'Ü', B: 'ß' }

@@ -51,17 +51,19 @@ export function patchOf(frame: PageFrame, line: LetterLine, linePx: number): Pat
 }
 
 /** How much each pixel looks like the ink, which may change from top to bottom. */
-export function compareTo(patch: Patch, inkAt: (row: number) => number[]) {
+export function compareTo(patch: Patch, inkAt: (row: number) => number[], second?: number[] | null) {
   const { width, height, rgb, likeness } = patch
   for (let y = 0; y < height; y++) {
     const ink = inkAt(y / height)
     for (let x = 0; x < width; x++) {
       const at = y * width + x
-      const gap = Math.max(
-        Math.abs(rgb[at * 3]! - ink[0]!),
-        Math.abs(rgb[at * 3 + 1]! - ink[1]!),
-        Math.abs(rgb[at * 3 + 2]! - ink[2]!),
-      )
+      const gapTo = (one: number[]) =>
+        Math.max(
+          Math.abs(rgb[at * 3]! - one[0]!),
+          Math.abs(rgb[at * 3 + 1]! - one[1]!),
+          Math.abs(rgb[at * 3 + 2]! - one[2]!),
+        )
+      const gap = second ? Math.min(gapTo(ink), gapTo(second)) : gapTo(ink)
       likeness[at] = Math.max(0, 1 - gap / 110)
     }
   }

@@ -133,6 +133,8 @@ function solve(
   return { pose, error: Math.sqrt(squares / Math.max(1, moments.length)) }
 }
 
+const SMALL = 0.6
+
 /** Small and fast things look fainter than they are: only a real rise counts as one. */
 function fadeOf(
   present: readonly Moment[],
@@ -141,7 +143,8 @@ function fadeOf(
 ): { startSeconds: number; seconds: number } {
   const first = present[0]!
   const atOnce = { startSeconds: first.seconds - leastEarly * stepSeconds, seconds: 0 }
-  if (present.every(({ opacity }) => opacity > 0.72)) return atOnce
+  // As long as it grows, its strokes are too thin to be seen whole.
+  if (present.every(({ opacity, scale }) => opacity > 0.72 || scale < SMALL)) return atOnce
   let best = { error: Number.POSITIVE_INFINITY, ...atOnce }
   // What fades in cannot be seen yet in its first frame, and over a restless picture not for a while.
   for (let early = 1; early <= 1 + first.opacity * 16; early++) {

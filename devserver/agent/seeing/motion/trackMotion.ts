@@ -261,7 +261,7 @@ const placesBeside = ({ size }: Thing, from: Pose): Pose[] =>
   ])
 
 const otherSizes = (from: Pose): Pose[] =>
-  [1, 0.8, 0.6, 0.4, 1.25].map(scale => ({ ...from, scale: from.scale * scale }))
+  [1, 0.94, 1.06, 0.87, 1.13, 0.8, 0.6, 0.4, 1.25].map(scale => ({ ...from, scale: from.scale * scale }))
 
 function wideStarts({ size }: Thing, from: Pose): Pose[] {
   const starts = otherSizes(from)
