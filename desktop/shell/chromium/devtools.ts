@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
@@ -142,10 +142,12 @@ export type Browser = {
   kill(): void
 }
 
-// Without a character set in the locale Chromium loses every dropped file whose name is not plain ASCII.
-function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const isUtf8 = process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
-  return isUtf8 ? {} : { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
+// Without UTF-8 Chromium loses every dropped file whose name is not plain ASCII, and its storage crashes below a folder
+// with such a name. A locale that is set but not installed counts for nothing.
+function utf8Locale(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {}
+  const { stdout, stderr } = spawnSync('locale', ['charmap'], { env, encoding: 'utf8' })
+  return stdout?.trim() === 'UTF-8' && !stderr ? {} : { LC_ALL: 'C.UTF-8' }
 }
 
 export async function startBrowser(program: string, flags: string[]): Promise<Browser> {
