@@ -153,6 +153,12 @@ test('questions of the system stand over the page, unless a test answered before
     defaultButton: 0,
     cancelButton: 1,
   }
+  // As a dialog of the page does that is open beneath.
+  await page.evaluate(() => {
+    document.body.style.pointerEvents = 'none'
+    for (const type of ['pointerdown', 'keydown'])
+      document.addEventListener(type, () => document.body.setAttribute('data-disturbed', type), true)
+  })
   const asked = shell.dialogs.message(box)
   await page.click('button.default')
   expect(await asked).toBe(0)
@@ -160,6 +166,8 @@ test('questions of the system stand over the page, unless a test answered before
   await page.waitFor(`document.querySelector('[data-ui-id="system-panel"]')`)
   await page.press('Escape')
   expect(await left).toBe(1)
+  expect(await page.evaluate('document.body.dataset.disturbed ?? null')).toBe(null)
+  await page.evaluate(`document.body.style.pointerEvents = ''`)
 
   const folder = shell.dialogs.open({ window: null, kinds: 'folders', many: false })
   await page.type('input[type=text]', dir)

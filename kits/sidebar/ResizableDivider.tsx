@@ -103,6 +103,7 @@ export function ResizableDivider(props: {
   function step(event: KeyboardEvent) {
     if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return
     event.preventDefault()
+    event.stopPropagation() // the page may have a use of its own for these keys
     const byPx = KEY_STEP * (event.shiftKey ? 3 : 1) * (event.key === 'ArrowRight' ? 1 : -1)
     track.onCommit(clamp(track.width + byPx * track.direction, track.min, track.max()))
   }

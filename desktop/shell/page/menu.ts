@@ -1,4 +1,4 @@
-import { element } from './panel'
+import { element, showOverPage } from './overPage'
 import type { MenuLine } from './wire'
 
 const STYLE = `
@@ -14,9 +14,6 @@ const STYLE = `
 
 /** The application menu, where no system keeps one for us. Answers the chosen line, or null. */
 export async function showMenu(lines: MenuLine[]): Promise<number | null> {
-  const host = element('div', {})
-  host.dataset.uiId = 'app-menu'
-  host.style.colorScheme = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
   const dialog = element('dialog', { role: 'menu' })
   const items = lines.map(({ label, enabled }) =>
     element('button', { type: 'button', role: 'menuitem', textContent: label, disabled: !enabled }),
@@ -25,7 +22,7 @@ export async function showMenu(lines: MenuLine[]): Promise<number | null> {
 
   return new Promise(resolve => {
     const finish = (line: number | null) => {
-      host.remove()
+      close()
       resolve(line)
     }
     for (const [index, item] of items.entries()) {
@@ -44,9 +41,7 @@ export async function showMenu(lines: MenuLine[]): Promise<number | null> {
       const at = open.indexOf(event.target as HTMLButtonElement)
       open.at((at + step) % open.length)?.focus()
     }
-    host.attachShadow({ mode: 'open' }).append(element('style', { textContent: STYLE }), dialog)
-    document.body.append(host)
-    dialog.showModal()
+    const close = showOverPage(dialog, 'app-menu', STYLE)
   })
 }
 

@@ -1,3 +1,4 @@
+import { element, showOverPage } from './overPage'
 import type { Panel, PanelReply } from './wire'
 
 type Reply = Omit<PanelReply, 'paths'> & { paths: (string | { file: number })[] }
@@ -27,12 +28,6 @@ export async function showPanel(
   keepFile: (file: File) => { file: number } = () => ({ file: 0 }),
 ): Promise<Reply> {
   if (!document.body) await new Promise(resolve => addEventListener('DOMContentLoaded', resolve))
-  const host = document.createElement('div')
-  host.dataset.uiId = 'system-panel'
-  const shadow = host.attachShadow({ mode: 'open' })
-  const dark = matchMedia('(prefers-color-scheme: dark)').matches
-  host.style.colorScheme = dark ? 'dark' : 'light'
-  const style = element('style', { textContent: STYLE })
   const dialog = element('dialog', {})
   dialog.append(element('p', { className: 'message', textContent: panel.message }))
   if (panel.detail) dialog.append(element('p', { className: 'detail', textContent: panel.detail }))
@@ -41,7 +36,7 @@ export async function showPanel(
     let typed: HTMLInputElement | null = null
     const finish = (button: number, files: File[] = []) => {
       const path = typed?.value.trim()
-      host.remove()
+      close()
       resolve({ button, paths: [...(path && files.length === 0 ? [path] : []), ...files.map(keepFile)] })
     }
 
@@ -81,15 +76,7 @@ export async function showPanel(
       if (event.key === 'Enter' && (event.target as Element).localName !== 'button')
         finish(panel.defaultButton)
     }
-    shadow.append(style, dialog)
-    document.body.append(host)
-    dialog.showModal()
+    const close = showOverPage(dialog, 'system-panel', STYLE)
     ;(typed ?? buttons.querySelector<HTMLElement>('.default'))?.focus()
   })
-}
-
-export function element<Name extends keyof HTMLElementTagNameMap>(name: Name, properties: object) {
-  const made = document.createElement(name)
-  Object.assign(made, properties)
-  return made
 }

@@ -67,7 +67,10 @@ export const Answer = memo(function Answer(props: {
       >
         {agent?.cut && run ? <WholeProcess run={run} fallback={process} /> : process}
         {text && (
-          <Paragraph text={text} className={undone ? 'text-muted-foreground line-through' : undefined} />
+          <Paragraph
+            text={message.text}
+            className={undone ? 'text-muted-foreground line-through' : undefined}
+          />
         )}
         {agent?.end && agent.end !== 'unfinished' && (
           <p className="text-[13px] text-warning">{endWords(t, agent.end)}</p>

@@ -18,8 +18,8 @@ export const UnfinishedMark = () => (
   </span>
 )
 
-export const NewMark = ({ className }: { className?: string }) => (
-  <span data-ui-id="gallery-new" className={cn(MARK, 'bg-[#1667d0] text-white', className)}>
+export const NewMark = () => (
+  <span data-ui-id="gallery-new" className={cn(MARK, 'bg-[#1667d0] text-white')}>
     {useStrings().gallery.isNew}
   </span>
 )

@@ -293,8 +293,15 @@ async function clear(how: { keepSaved: boolean }) {
 
 export async function startOver() {
   const { howto: words } = stringsFor(langNow())
-  const ask = { title: words.againTitle, body: words.againBody, ok: words.againOk }
-  if (!(await confirmAsk({ ...ask, uiId: 'howto-reset-confirm', okUiId: 'howto-reset-ok' }))) return
+  const isSure = await confirmAsk({
+    title: words.againTitle,
+    body: words.againBody,
+    ok: words.againOk,
+    uiId: 'howto-reset-confirm',
+    okUiId: 'howto-reset-ok',
+    cancelUiId: 'howto-reset-cancel',
+  })
+  if (!isSure) return
   resetMarks(GUIDE)
   openProject(HOWTO)
   await clear({ keepSaved: false })

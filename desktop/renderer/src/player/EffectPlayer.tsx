@@ -47,7 +47,7 @@ export function EffectPlayer(props: {
     if (length) clock.setDuration(length)
   }, [clock, length])
   useEffect(() => {
-    if (cueId !== undefined) clock.seek(0)
+    if (cueId !== undefined && clock.time > 0) clock.seek(0)
   }, [clock, cueId])
 
   const picture = !clip && still && (
@@ -70,7 +70,7 @@ export function EffectPlayer(props: {
         hidden={waits}
         onDrawn={() => {
           setDrawn(true)
-          if (waits) clock.play()
+          if (waits && clock.stopped) clock.play() // unless the member has used the player meanwhile
         }}
       />
     </>

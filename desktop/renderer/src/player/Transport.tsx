@@ -87,7 +87,7 @@ export function Transport(props: {
             clock.setMuted(!clock.muted)
           }}
         >
-          {clock.muted ? <VolumeX /> : <Volume2 />}
+          <SwapIcon swap={soundLabel}>{clock.muted ? <VolumeX /> : <Volume2 />}</SwapIcon>
         </Button>
       )}
       <div className="ml-auto flex min-w-0 items-center gap-2 pl-1">

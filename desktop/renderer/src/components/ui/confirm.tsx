@@ -11,6 +11,7 @@ export type ConfirmAsk = {
   ok: string
   uiId?: string
   okUiId?: string
+  cancelUiId?: string
 }
 type Question = ConfirmAsk & { answer: (confirmed: boolean) => void }
 
@@ -65,7 +66,12 @@ export function ConfirmHost() {
         <DialogTitle className="wrap-anywhere pr-8">{question.title}</DialogTitle>
         <p className="text-muted-foreground text-sm">{question.body}</p>
         <div className="flex justify-end gap-2">
-          <Button ref={cancel} variant="ghost" data-ui-id={`${uiId}-cancel`} onClick={() => answer(false)}>
+          <Button
+            ref={cancel}
+            variant="ghost"
+            data-ui-id={question.cancelUiId ?? `${uiId}-cancel`}
+            onClick={() => answer(false)}
+          >
             {t.gallery.infoCancel}
           </Button>
           <Button

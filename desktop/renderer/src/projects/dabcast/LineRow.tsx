@@ -9,13 +9,14 @@ import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
 import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
 import { metaOf, rankLineEffects } from '../../effects/styleLibrary'
+import { firstLetters } from '../../lib/firstLetters'
 import { clockTenths } from '../../lib/times'
 import { leaveFocus } from '../../player/Transport'
 import { useLang } from '../../state/lang'
 import { useStrings } from '../../words/useStrings'
 import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
 
-const LABEL_CHARS = 24
+const LABEL_LETTERS = 24
 
 /**
  * The set of the regular captions, whose other styles are offered first. Only an open list reads it, so that another
@@ -44,7 +45,11 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
   const meta = style ? metaOf(library, style) : null
   const time = clockTenths(line.start)
   const tabIndex = isStop ? 0 : -1
-  const chip = { kind: 'line' as const, id: line.id, label: `${time} ${line.text.slice(0, LABEL_CHARS)}` }
+  const chip = {
+    kind: 'line' as const,
+    id: line.id,
+    label: `${time} ${firstLetters(line.text, LABEL_LETTERS)}`,
+  }
   return (
     <li
       data-ui-id={`line-${line.id}`}

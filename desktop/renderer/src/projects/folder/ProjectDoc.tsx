@@ -39,6 +39,11 @@ function ProjectFolder({ project }: { project: Project }) {
       {...projectItem(project, dir)}
       className="motion-fade flex min-h-0 flex-1 flex-col"
     >
+      {listing === undefined && !hasFailed && (
+        <p role="status" className="flex flex-1 items-center justify-center text-muted-foreground">
+          {folder.loading}
+        </p>
+      )}
       {listing === null && (
         <p className="flex flex-1 items-center justify-center text-muted-foreground">{t.notHere}</p>
       )}

@@ -112,7 +112,7 @@ export function PictureBar(props: {
           data-ui-id="pic-delete"
           disabled={busy || ticked === 0}
           onClick={onDelete}
-          className="text-destructive"
+          className="text-failure"
         >
           <Trash2 />
           {pic.remove(ticked)}

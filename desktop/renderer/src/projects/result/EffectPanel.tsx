@@ -1,7 +1,7 @@
 // Beside the players: what the member has picked, how its making goes, and every value of it that can go into the
 // chat.
 import { ArrowRight, RotateCw } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Children, type ReactNode } from 'react'
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import { cn } from '../../../../../kits/cn'
 import type { PictureElement, ResultLine, Span } from '../../../../../shared/server/finder'
@@ -161,6 +161,7 @@ function Making({ task, isElement }: { task: ExportTask; isElement: boolean }) {
 
 function TypeMenu(props: { view: StyleView; taskId: string | null; children?: ReactNode }) {
   const { view, taskId, children } = props
+  if (!taskId && Children.toArray(children).length === 0) return null
   return (
     <DropdownMenu>
       <MoreTrigger uiId="effect-more" className="-my-0.5 -mr-1.5" />

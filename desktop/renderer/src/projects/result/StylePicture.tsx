@@ -3,6 +3,7 @@ import type { Box } from '../../../../../shared/server/finder'
 import type { GetHubResult } from '../../../../bridge/videoResult'
 import { previewUrl } from '../../gallery/items'
 import { LoopClip } from '../../gallery/previews'
+import { firstLetters } from '../../lib/firstLetters'
 import { CARD_CHECKER } from '../../player/checker'
 import { ryAddress } from '../../state/bridge'
 import { frameUrl } from '../../state/projectMedia'
@@ -73,7 +74,7 @@ export const StylePicture = memo(function StylePicture(props: {
       {!shown && drawn && (
         <Caption
           look={{ ...look, y: 0.5, size: 0.16 }}
-          text={(lines[0]?.text ?? style.title).slice(0, SAMPLE_LETTERS)}
+          text={firstLetters(lines[0]?.text ?? style.title, SAMPLE_LETTERS)}
         />
       )}
     </span>

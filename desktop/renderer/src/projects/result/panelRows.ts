@@ -2,6 +2,7 @@
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import type { ChatChip } from '../../../../../shared/server/chat'
 import type { PictureElement, ResultLine } from '../../../../../shared/server/finder'
+import { firstLetters } from '../../lib/firstLetters'
 import { clockTenths } from '../../lib/times'
 import type { Strings } from '../../words/tables'
 import { type DetailRow, lineRows, lookRows } from './detailRows'
@@ -27,7 +28,7 @@ export const styleChip = ({ style }: StyleView): ChatChip => ({
 const lineChip = ({ id, start, text }: ResultLine): ChatChip => ({
   kind: 'line',
   id,
-  label: `${clockTenths(start)} ${text.slice(0, 24)}`,
+  label: `${clockTenths(start)} ${firstLetters(text, 24)}`,
 })
 
 function placeOf(property: string): string {

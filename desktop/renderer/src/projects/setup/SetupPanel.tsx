@@ -38,8 +38,19 @@ function PanelOfStage({ view }: { view: SetupView }) {
         </>
       )
     case 'choose':
-    case 'extracting':
       return view.current ? <Details view={view} /> : <Nothing view={view} />
+    case 'extracting':
+      return (
+        <>
+          {picture ? (
+            <Recipe courses={FIND_PICTURE} at="serve" />
+          ) : (
+            <Recipe courses={MAKE} at={extractCourse(local.step)} note={noteOf(local, part)} />
+          )}
+          {/* What was found is known only on the computer that looked for it. */}
+          <Details view={view} />
+        </>
+      )
   }
 }
 
@@ -93,17 +104,11 @@ export function noteOf({ step, scan, progress }: ProjectLocal, part: Span): stri
 }
 
 function Details({ view }: { view: SetupView }) {
-  const { local, t, picture, stage, part, duration, found, elements, current, play } = view
+  const { t, picture, stage, duration, found, elements, current, play } = view
   if (!current) return null
   const element = elements?.elements.find(({ id }) => id === current.id)
   return (
     <div data-ui-id="details" className="flex flex-col gap-4">
-      {stage === 'extracting' &&
-        (picture ? (
-          <Recipe courses={FIND_PICTURE} at="serve" />
-        ) : (
-          <Recipe courses={MAKE} at={extractCourse(local.step)} note={noteOf(local, part)} />
-        ))}
       {stage === 'choose' && (
         <p data-ui-id="menu-ready" className="font-medium text-brand">
           {t.kitchen.menu}

@@ -4,6 +4,7 @@ import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { Bar } from '../../components/progress'
 import { CheckMark } from '../../components/ui/checkMark'
+import { NewMark } from '../../gallery/cardParts'
 import { useStrings } from '../../words/useStrings'
 
 export type TrayItem = {
@@ -102,7 +103,7 @@ function Card(props: {
   onMenu?: (event: MouseEvent, id: string) => void
 }) {
   const { item, index, picked, full, onPick, onKeep, onTick, onShow, onMenu } = props
-  const { seg, pic, gallery } = useStrings()
+  const { seg, pic } = useStrings()
   const { id, title, kept, ticked, shown } = item
   const Sight = shown ? Eye : EyeOff
   const sightLabel = shown ? pic.hide : pic.show
@@ -172,11 +173,7 @@ function Card(props: {
         >
           <span className={cn('size-2 shrink-0 rounded-full', item.dot)} />
           <span className="min-w-0 flex-1 truncate">{title}</span>
-          {item.fresh && (
-            <span className="shrink-0 rounded bg-brand/12 px-1.5 text-[11px] text-brand leading-4">
-              {gallery.isNew}
-            </span>
-          )}
+          {item.fresh && <NewMark />}
         </span>
       </button>
       {shown !== undefined && onShow && (

@@ -1,0 +1,8 @@
+import { expect, test } from 'vitest'
+import { firstLetters } from './firstLetters'
+
+test.each([
+  ['beach🎉 with us', 6, 'beach🎉'],
+  ['go 👩‍👧🇫🇷!', 5, 'go 👩‍👧🇫🇷'],
+  ['short', 6, 'short'],
+])('%s, up to letter %i', (text, count, cut) => expect(firstLetters(text, count)).toBe(cut))
