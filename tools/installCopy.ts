@@ -37,6 +37,10 @@ export async function installCopy(home: string, facts: CopyFacts, source?: Sourc
   symlinkSync(place, join(home, CURRENT)) // last: without it nothing can be started
 }
 
+/** With the server that `npm start` brings along. */
+export const startCommand = (home: string) =>
+  `Start it with: LUMAQUILL_SERVER=http://127.0.0.1:8800 ${join(home, 'lumaquill')}`
+
 /** The packages that the core loads when it runs, with all that they load; those for other systems are not here. */
 function packagePaths(): string[] {
   const { packages } = JSON.parse(readFileSync(join(repoDir, 'package-lock.json'), 'utf8')) as {

@@ -5,7 +5,7 @@
 import { join, resolve } from 'node:path'
 import packageFile from '../package.json' with { type: 'json' }
 import { repoDir } from './build'
-import { installCopy } from './installCopy'
+import { installCopy, startCommand } from './installCopy'
 import { offerRelease, releaseKeys } from './offerRelease'
 
 const [command, argument] = process.argv.slice(2)
@@ -13,7 +13,7 @@ const keys = releaseKeys(join(repoDir, '.run/release-keys.json'))
 if (command === 'install' && argument) {
   const { version } = packageFile
   await installCopy(resolve(argument), { name: 'Lumaquill', version, releaseKey: keys.publicKey })
-  console.log(`Start it with: LUMAQUILL_SERVER=http://127.0.0.1:8800 ${join(resolve(argument), 'lumaquill')}`)
+  console.log(startCommand(resolve(argument)))
 } else if (command === 'offer' && argument) {
   await offerRelease(join(repoDir, '.run/server/releases'), argument, keys)
   console.log(`The development server offers ${argument}.`)

@@ -3,8 +3,7 @@
 // The copy knows where it came from, and offers to build itself anew when newer commits are here.
 
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -16,13 +15,15 @@ if (!folder) {
 }
 
 const run = (dir, program, ...args) => execFileSync(program, args, { cwd: dir, stdio: 'inherit' })
-const head = execFileSync('git', ['rev-parse', '--verify', `${name}^{commit}`], {
-  cwd: repoDir,
-  encoding: 'utf8',
-})
-const commit = head.trim()
-const source = realpathSync(mkdtempSync(join(tmpdir(), 'lumaquill-source-')))
+// Whoever ends this half-way ends it at once. What is left then goes with the unfinished copy.
+const source = join(resolve(folder), '.source')
 try {
+  const head = execFileSync('git', ['rev-parse', '--verify', `${name}^{commit}`], {
+    cwd: repoDir,
+    encoding: 'utf8',
+  })
+  const commit = head.trim()
+  mkdirSync(source, { recursive: true })
   const archive = join(source, 'source.tar')
   run(repoDir, 'git', 'archive', '--output', archive, commit)
   run(source, 'tar', '-xf', archive)
@@ -33,6 +34,10 @@ try {
     symlinkSync(join(repoDir, 'node_modules'), join(source, 'node_modules'), 'junction')
   run(source, process.execPath, 'tools/setup.mjs')
   run(source, process.execPath, '--import', 'tsx', 'tools/installSource.ts', resolve(folder), repoDir, commit)
+} catch (error) {
+  // A program that failed has said why.
+  if (!error.status) console.error(error.message)
+  process.exitCode = error.status || 1
 } finally {
   rmSync(source, { recursive: true, force: true })
 }

@@ -8,6 +8,8 @@ import { DropAnywhere } from './DropAnywhere'
 import { DocView } from './folder/DocView'
 import { ProjectName } from './ProjectHeader'
 import { RunPage } from './RunPage'
+import { SetupPanel } from './setup/SetupPanel'
+import type { SetupView } from './setup/useSetupView'
 
 const project = { id: 'a', name: 'Trip' } as Project
 
@@ -134,4 +136,11 @@ test('the start page takes a drop as soon as the pointer is on any part of it', 
   Object.assign(enter, { dataTransfer: { types: ['Files'] } })
   await act(async () => control('project-add').dispatchEvent(enter))
   expect(enter.defaultPrevented).toBe(true)
+})
+
+test('a video whose effects another computer has found shows how they are extracted', async () => {
+  fakeBridge({})
+  const view = { stage: 'extracting', picture: false, local: {}, part: { from: 0, to: 3 }, current: null }
+  await show(<SetupPanel view={view as SetupView} />)
+  expect(document.body.textContent).toContain('Warming up the oven')
 })
