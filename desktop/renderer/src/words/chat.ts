@@ -134,7 +134,7 @@ export const en = {
   chatImage: 'Picture',
   removeImage: (name: string) => say`Remove ${name}`,
   imagesSkipped: (count: number) =>
-    say`${count} could not be added: up to 4 pictures, PNG, JPEG, WebP, GIF or HEIC.`,
+    say`${count} could not be added: up to 4 pictures, PNG, JPEG, WebP or GIF.`,
   aiPicker: 'Which AI answers',
   aiProvider: 'Provider',
   aiModel: 'Model',
@@ -266,7 +266,7 @@ export const zh: typeof en = {
   chatPlaceholder: '说怎么改',
   chatImage: '图片',
   removeImage: name => say`去掉 ${name}`,
-  imagesSkipped: count => say`有 ${count} 个没加上：最多 4 张图片，只认 PNG、JPEG、WebP、GIF、HEIC。`,
+  imagesSkipped: count => say`有 ${count} 个没加上：最多 4 张图片，只认 PNG、JPEG、WebP、GIF。`,
   aiPicker: '用哪个 AI 回答',
   aiProvider: 'AI',
   aiModel: '模型',
