@@ -110,6 +110,30 @@ const trials = {
     }, [frame])
     return <canvas ref={canvas} width="200" height="150" style={box(40, 40, 200, 150)} />
   },
+  shadow({ frame }) {
+    const host = useRef(null)
+    useEffect(() => {
+      const root = host.current.shadowRoot ?? host.current.attachShadow({ mode: 'open' })
+      const turn = frame < 25 ? '' : 'perspective(300px) rotateY(40deg)'
+      root.innerHTML = '<style>b { display: block; font: 900 90px sans-serif; color: #c00 }</style>' +
+        '<b style="transform: ' + turn + '">' + Math.floor(frame / 3) + '</b>'
+    }, [frame])
+    return <div ref={host} style={box(60, 60, 160, 120)} />
+  },
+  highlighted({ frame }) {
+    const words = useRef(null)
+    useEffect(() => {
+      const range = new Range()
+      range.setStart(words.current.firstChild, 0)
+      range.setEnd(words.current.firstChild, frame - ${CHANGE})
+      CSS.highlights.set('sung', new Highlight(range))
+    }, [frame])
+    return (
+      <div ref={words} style={box(10, 60, 300, 120, { font: '900 60px sans-serif', color: '#06c' })}>
+        Word by word
+      </div>
+    )
+  },
   otherFont: () => (
     <div style={box(10, 60, 300, 100, { font: '60px Gone, serif', color: '#c00' })}>
       <style>{'@font-face { font-family: Gone; src: url("' + staticFile('gone.ttf') + '") }'}</style>
@@ -124,7 +148,10 @@ const trials = {
 }
 
 /** Known long before there is anything that they apply to. */
-const rules = { masked: '.cut { background: #c00; mask-image: ' + photo + ' }' }
+const rules = {
+  masked: '.cut { background: #c00; mask-image: ' + photo + ' }',
+  highlighted: '::highlight(sung) { color: #c00 }',
+}
 
 export function Effect({ cue }) {
   const frame = useCurrentFrame()
@@ -140,7 +167,7 @@ export function Effect({ cue }) {
 `
 const SHOWN = [
   ...['depth', 'fixed', 'turned', 'growing', 'picture', 'masked', 'font', 'otherFont'],
-  ...['measured', 'delayed', 'stroked', 'filtered', 'canvas'],
+  ...['measured', 'delayed', 'stroked', 'filtered', 'canvas', 'shadow', 'highlighted'],
 ]
 
 test('every frame of a film is the page as it settles, or the film fails and says why', () =>

@@ -5,7 +5,14 @@ import type { InkJob } from './inkWorker'
 import { layersOf, watchCanvases } from './layers'
 import { prepareLetters } from './letters'
 import { missingFonts } from './missingFonts'
-import { type Markup, markup, missingPicture, ownStyle, watchPictures } from './pageFiles'
+import {
+  type Markup,
+  markup,
+  missingPicture,
+  ownStyle,
+  showsMoreThanMarkup,
+  watchPictures,
+} from './pageFiles'
 import { playerBox } from './playerPage'
 import { readable } from './readable'
 import { featuresOf, isRecordable, type Recording, record, release, sendInk } from './recorder'
@@ -179,7 +186,8 @@ async function beginBefore(frame: number) {
 
 /** Null for a page that may look different the next time, whatever its markup says. */
 function lookOf({ elements, rules }: Markup): string | null {
-  if (document.querySelector(ALIVE) || document.getAnimations().length > 0) return null
+  const isAlive = document.querySelector(ALIVE) !== null || document.getAnimations().length > 0
+  if (isAlive || showsMoreThanMarkup()) return null
   const scrolled = [...document.body.querySelectorAll('*')].map(item => item.scrollTop || item.scrollLeft)
   return elements + rules + scrolled
 }

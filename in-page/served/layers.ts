@@ -2,7 +2,7 @@
 // recording draws the same elements afresh, and so does a page that is looked at in another size. Here stands what was
 // seen to be equal to the last pixel.
 
-import type { Markup } from './pageFiles'
+import { type Markup, showsMoreThanMarkup } from './pageFiles'
 
 const MAKES_LAYERS =
   /preserve-3d|perspective|will-change|backface|sticky|3d\(|translateZ|rotate([XY]|: ?(x|y|-?[\d.]+ ))|<canvas/
@@ -39,7 +39,8 @@ export function watchCanvases() {
 export function layersOf({ elements, rules }: Markup): Layers {
   const has = (style: RegExp) => style.test(elements) || style.test(rules)
   const isCoarse = has(COARSE)
-  if (has(OUT_OF_REACH)) return { isRecordable: false, isResizable: false }
+  // The way into a recording and out of it also undoes highlights: their words are moved.
+  if (has(OUT_OF_REACH) || showsMoreThanMarkup()) return { isRecordable: false, isResizable: false }
   if (!has(MAKES_LAYERS)) return { isRecordable: true, isResizable: !isCoarse }
 
   const shown = [...document.body.querySelectorAll('*:not([layoutsubtree])')]

@@ -29,7 +29,7 @@ export function watchPictures() {
   })
 }
 
-/** All that decides how the page looks, as text. Style rules that code adds stand in no elements. */
+/** Nearly all that decides how the page looks, as text. Style rules that code adds stand in no elements. */
 export type Markup = { elements: string; rules: string }
 
 export function markup(): Markup {
@@ -39,6 +39,10 @@ export function markup(): Markup {
   const rules = allRules().flatMap(rule => (isFont(rule) ? [] : rule.cssText))
   return { elements: elements.join(''), rules: rules.join('') }
 }
+
+/** Shadow trees and highlighted words stand in no markup. */
+export const showsMoreThanMarkup = () =>
+  CSS.highlights.size > 0 || [...document.body.querySelectorAll('*')].some(element => element.shadowRoot)
 
 /** A style sheet of those who draw the page, which is no part of its look. */
 export function ownStyle(text = ''): HTMLStyleElement {
