@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -164,15 +165,28 @@ test('fonts that the template asks for are brought, the member’s own stay', as
   }
 })
 
-test('a folder that is renamed during its build does not come back', async () => {
+test('a folder that is renamed or becomes a group during its build gets no page', async () => {
   put('src/Live.tsx', PAGE)
   put('src/Effect.tsx', '')
-  onBundled.act = () => {
-    onBundled.act = () => {}
-    renameSync(folder, join(parent, 'Renamed'))
+  const away = join(parent, 'Renamed')
+  const buildMeanwhile = (act: () => void) => {
+    onBundled.act = () => {
+      onBundled.act = () => {}
+      act()
+    }
+    return buildEffectFolder(folder, 'x')
   }
-  await expect(buildEffectFolder(folder, 'x')).rejects.toThrow('ENOENT')
+  expect(await buildMeanwhile(() => renameSync(folder, away))).toMatchObject({ ok: false })
   expect(existsSync(folder)).toBe(false)
+
+  renameSync(away, folder)
+  const becomeGroup = () => {
+    renameSync(folder, away)
+    mkdirSync(folder)
+    renameSync(away, join(folder, 'Title'))
+  }
+  expect(await buildMeanwhile(becomeGroup)).toMatchObject({ ok: false })
+  expect(readdirSync(folder)).toEqual(['Title'])
 })
 
 test('a page takes texts for files', async () => {

@@ -35,6 +35,8 @@ export type PageSource = {
 
 export type EffectBuild = ReturnType<typeof createEffectBuild>
 
+const NO_LIVE_SOURCE = 'src/Live.tsx is missing: it is the player page (a Remotion <Player> drawing one cue)'
+
 // File times of some systems lag the clock by up to so much.
 const FILE_CLOCK_LAG_MS = 20
 
@@ -73,9 +75,7 @@ export function createEffectBuild(appDir: string) {
   async function buildEffectFolder(folder: string, id: string): Promise<BuildAnswer> {
     const failed = (...errors: string[]): BuildAnswer => ({ ok: false, errors })
     const liveSource = join(folder, 'src', 'Live.tsx')
-    if (!existsSync(liveSource)) {
-      return failed('src/Live.tsx is missing: it is the player page (a Remotion <Player> drawing one cue)')
-    }
+    if (!existsSync(liveSource)) return failed(NO_LIVE_SOURCE)
     // The build counts as made at this moment: whatever is saved from now on is newer, also while the bundler runs.
     const startedMs = Date.now() + 1
     await wait(FILE_CLOCK_LAG_MS)
@@ -122,6 +122,8 @@ export function createEffectBuild(appDir: string) {
       // A file that is put back from a backup is older than the build, and another one all the same.
       times: inputs.map(({ modifiedMs }) => modifiedMs),
     }
+    // Meanwhile the effect may have moved, and its folder may now be a group of several.
+    if (!existsSync(liveSource)) return failed(NO_LIVE_SOURCE)
     const version = createHash('sha256').update(script).digest('hex').slice(0, 12)
     const liveDir = makeInside(folder, 'live')
     const put = (name: string, data: string | Uint8Array, modifiedMs?: number) => {
