@@ -1,13 +1,18 @@
 /** Cuts what a program prints into lines, however it arrives. */
 export function cutLines(onLine: (line: string) => void) {
-  let rest = ''
+  // Joined once: a picture is one line of many megabytes, in thousands of pieces.
+  let pieces: string[] = []
   return {
     add(text: string) {
-      const lines = (rest + text).split('\n')
-      rest = lines.pop()!
-      for (const line of lines) onLine(line)
+      const [end, ...lines] = text.split('\n')
+      pieces.push(end!)
+      for (const line of lines) {
+        const whole = pieces.join('')
+        pieces = [line]
+        onLine(whole)
+      }
     },
     /** What follows the last line break. */
-    rest: () => rest,
+    rest: () => pieces.join(''),
   }
 }

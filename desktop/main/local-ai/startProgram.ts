@@ -31,7 +31,13 @@ export function startProgram({ command, args, cwd, env, signal }: ProgramStart, 
 
   const isRunning = () => child.pid !== undefined && child.exitCode === null && child.signalCode === null
   function endSoon() {
-    kill ??= setTimeout(endGroup, UNTIL_KILLED_MS)
+    kill ??= setTimeout(() => {
+      endGroup()
+      // What left the group may hold its output open for ever. What was printed until now is heard first.
+      setImmediate(() => {
+        for (const stream of [child.stdout, child.stderr]) stream.destroy()
+      })
+    }, UNTIL_KILLED_MS)
     kill.unref()
   }
   /** Asks it to end, and sees to it. */
@@ -53,7 +59,7 @@ export function startProgram({ command, args, cwd, env, signal }: ProgramStart, 
   child.stdout.setEncoding('utf8').on('data', lines.add)
   child.stderr.setEncoding('utf8').on('data', heard.complaint)
   child.on('error', ({ message }) => child.pid === undefined && end(null, message))
-  child.on('exit', endSoon) // what it started itself may hold its output open for ever
+  child.on('exit', endSoon) // what it started itself may outlive it
   child.on('close', code => end(code))
   if (signal?.aborted) stop()
   else signal?.addEventListener('abort', stop, { once: true })
