@@ -68,13 +68,15 @@ export function createFindElements(deps: FindDeps & { store: ElementStores }) {
   /** The member works with the elements that are known until the new ones are all there. */
   async function replace(id: string, asked: Asked, context: FindingContext): Promise<ServerAnswer> {
     store.aside.clear(id)
+    let isWhole = false
     try {
       const answer = await findAside(id, asked, context)
       throwIfCancelled(context.signal)
-      if (answer.status === 200) store.takeAside(id)
+      isWhole = answer.status === 200
       return answer
     } finally {
-      store.aside.clear(id)
+      if (isWhole) store.takeAside(id)
+      else store.aside.clear(id)
     }
   }
 

@@ -38,28 +38,42 @@ export type KeptElements = {
 export const ELEMENT_SECONDS = 3
 
 export function createKeptElements(workDir: (id: string) => string) {
-  const store = createStore(workDir, 'elements')
+  const store = createStore(workDir, 'elements', finishTaking)
   /** For a search whose elements are to take the place of known ones once it ends well. */
   const aside = createStore(workDir, 'new-elements')
+
+  /** A new list is alone only where its taking was cut short, or where a picture was open and could not be moved. */
+  function finishTaking(id: string) {
+    if (existsSync(store.fileOf(id)) || !existsSync(aside.fileOf(id))) return
+    if (existsSync(aside.dirOf(id))) {
+      remove(store.dirOf(id))
+      renameSync(aside.dirOf(id), store.dirOf(id))
+    }
+    renameSync(aside.fileOf(id), store.fileOf(id))
+  }
+
   return {
     ...store,
     aside,
+    /** From its first step on there is no way back: should it fail, the next look at the elements finishes it. */
     takeAside(id: string) {
-      store.clear(id)
-      renameSync(aside.dirOf(id), store.dirOf(id))
-      renameSync(aside.fileOf(id), store.fileOf(id))
+      remove(store.fileOf(id))
+      finishTaking(id)
     },
   }
 }
 
+const remove = (path: string) => rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+
 export type ElementStores = ReturnType<typeof createKeptElements>
 
-function createStore(workDir: (id: string) => string, name: string) {
+function createStore(workDir: (id: string) => string, name: string, beforeRead = (_id: string) => {}) {
   const fileOf = (id: string) => join(workDir(id), `${name}.json`)
   const dirOf = (id: string) => join(workDir(id), name)
   const lines = new Map<string, ReturnType<typeof slots>>()
 
   function read(id: string): KeptElements | null {
+    beforeRead(id)
     const kept = readJson(fileOf(id))
     return isRecord(kept) && Array.isArray(kept.elements) && isNumber(kept.width)
       ? (kept as KeptElements)
@@ -82,8 +96,8 @@ function createStore(workDir: (id: string) => string, name: string) {
     read,
     // The list first: without it the pictures count for nothing.
     clear(id: string) {
-      for (const path of [fileOf(id), dirOf(id)])
-        rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+      remove(fileOf(id))
+      remove(dirOf(id))
     },
     // The AI's answer in it was paid for.
     write: (id: string, kept: KeptElements) => writeAtomic(fileOf(id), JSON.stringify(kept), { flush: true }),

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { asList, type JsonRecord } from '../../../shared/narrow'
 import type { ServerAnswer } from '../../bridge/account'
 import type { ProgressMessage } from '../../bridge/finder'
@@ -15,6 +15,11 @@ import { createPictures } from './createPictures'
 import type { KeptElements } from './keptElements'
 import type { PictureKit } from './pictureKit'
 import { elementsOf, placedPath } from './serverElements'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+})
 
 const SIZE = { width: 120, height: 80 }
 const block = (id: string, title: string, x: number, y: number, side = 20) => {
@@ -164,6 +169,24 @@ test('a search that fails leaves what an earlier one found; cancelling one tells
   expect(kept().elements.map(({ id }) => id)).toEqual(['E0', 'E3'])
   expect(readdirSync(join(home, 'work')).sort()).toEqual(['elements', 'elements.json'])
 })
+
+test.each(['new-elements', 'new-elements.json'])(
+  'new elements take the place of known ones though %s could not be moved at first',
+  async name => {
+    const { find, answers, pictures, home } = await open()
+    await find()
+    answers.elements = () => ({ status: 200, json: { elements: [BLOCKS[2]] } })
+    const rename = vi.mocked(renameSync).getMockImplementation()!
+    vi.mocked(renameSync).mockImplementation((from, to) => {
+      if (from !== join(home, 'work', name)) return rename(from, to)
+      vi.mocked(renameSync).mockImplementation(rename)
+      throw new Error('EBUSY')
+    })
+    expect(await find(true)).toMatchObject({ status: 500 })
+    expect(pictures.shownElements('p')?.elements?.map(({ id }) => id)).toEqual(['E0', 'E3'])
+    expect(await pictures.elementPicture('p', 'E3')).not.toBeNull()
+  },
+)
 
 test('a picture is cut once, for its letters and its elements, unless something is covered', async () => {
   const { find, answers, commands } = await open()
