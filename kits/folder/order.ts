@@ -12,9 +12,9 @@ export type FolderSort = { column: FolderSortColumn; ascending: boolean }
 export const DEFAULT_FOLDER_SORT: FolderSort = { column: 'created', ascending: false }
 const FIRST_ASCENDING = { name: true, created: false, modified: false, size: false, kind: true }
 
-export const nextFolderSort = (sort: FolderSort, column: FolderSortColumn): FolderSort => ({
+export const nextFolderSort = (sort: FolderSort | null, column: FolderSortColumn): FolderSort => ({
   column,
-  ascending: column === sort.column ? !sort.ascending : FIRST_ASCENDING[column],
+  ascending: column === sort?.column ? !sort.ascending : FIRST_ASCENDING[column],
 })
 
 // One collator for all: comparing with options makes a new one for each pair, twenty times slower.
@@ -54,7 +54,7 @@ const sizeOf = ({ isDirectory, size }: FolderEntry) => (isDirectory ? -1 : (size
 /** The same for every level of the tree. */
 export const treeSorted = (
   entries: readonly FolderEntry[],
-  sort: FolderSort,
+  sort: FolderSort | null,
   kind: (entry: FolderEntry) => string,
 ): readonly FolderEntry[] =>
   folderSorted(entries, sort, kind).map(entry =>

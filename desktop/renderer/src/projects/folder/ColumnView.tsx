@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { type FolderEntry, findFolderEntry, folderChildren } from '../../../../../kits/folder/entries'
+import { DROP_LINE } from '../../../../../kits/folder/itemDrag'
 import { Button } from '../../components/ui/button'
 import { useStrings } from '../../words/useStrings'
 import { EntryPicture } from './EntryPicture'
@@ -66,6 +67,7 @@ function Column(
           className={cn(
             'flex h-7 w-full items-center gap-1.5 px-2 text-left',
             ITEM_FOCUS,
+            DROP_LINE.y,
             entry.path === next && 'bg-foreground/6',
             picked.has(entry.path) && SELECTED,
           )}

@@ -32,6 +32,7 @@ import {
   folderAncestors,
   folderName,
 } from '../../../../../kits/folder/entries'
+import { createItemDrag, type Reorder } from '../../../../../kits/folder/itemDrag'
 import { FOLDER_VIEWS, type FolderView } from '../../../../../kits/folder/order'
 import { Button } from '../../components/ui/button'
 import {
@@ -74,6 +75,8 @@ export type FolderExplorerProps = {
   onAddFiles: (files: File[], folder: string) => void
   onReveal: (folder: string) => void
   actionsOf: (entry: FolderEntry) => ItemActions
+  /** The entries are in an order of the owner's, which a drag changes. The member can still sort them. */
+  reorder?: Reorder
 }
 
 export function FolderExplorer(props: FolderExplorerProps) {
@@ -103,9 +106,16 @@ export function FolderExplorer(props: FolderExplorerProps) {
   // Rows are drawn again only for what has changed about them, so what they call stays the same.
   const newest = useRef({ explorer, actionsOf })
   newest.current = { explorer, actionsOf }
+  const [dragProps] = useState(() =>
+    createItemDrag(() => {
+      const { reorder, view } = newest.current.explorer
+      return { reorder, axis: view === 'icon' ? 'x' : 'y' }
+    }),
+  )
   const [hands] = useState(() => ({
     actionsOf: (entry: FolderEntry) => newest.current.actionsOf(entry),
     itemProps: (entry: FolderEntry) => ({
+      ...(props.reorder && dragProps(entry)),
       'data-ui-id': 'folder-explorer-item',
       'data-ai-instance': entry.path,
       onClick(event: MouseEvent) {

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
+import { DROP_LINE } from '../../../../../kits/folder/itemDrag'
 import { EntryPicture } from './EntryPicture'
 import { type ExplorerView, entryMarks, ITEM_FOCUS, SELECTED } from './explorerView'
 import { useVisibleRows } from './useVisibleRows'
@@ -60,7 +61,11 @@ export function IconView(
               title={entry.path}
               {...itemProps(entry)}
               {...entryMarks(entry, root, picked.has(entry.path))}
-              className={cn('flex flex-col items-center gap-1 self-start rounded-lg px-1 pt-1', ITEM_FOCUS)}
+              className={cn(
+                'flex flex-col items-center gap-1 self-start rounded-lg px-1 pt-1',
+                ITEM_FOCUS,
+                DROP_LINE.x,
+              )}
             >
               <span
                 className={cn(

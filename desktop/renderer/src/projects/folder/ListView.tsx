@@ -2,6 +2,7 @@ import { ChevronDown, ChevronRight, ChevronUp } from 'lucide-react'
 import { memo, useCallback, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { FolderEntry, FolderRow } from '../../../../../kits/folder/entries'
+import { DROP_LINE } from '../../../../../kits/folder/itemDrag'
 import { FOLDER_SORT_COLUMNS, type FolderSort, type FolderSortColumn } from '../../../../../kits/folder/order'
 import { useStrings } from '../../words/useStrings'
 import { EntryPicture } from './EntryPicture'
@@ -27,7 +28,7 @@ export function ListView(
   props: ExplorerView & {
     rows: readonly FolderRow[]
     expanded: ReadonlySet<string>
-    sort: FolderSort
+    sort: FolderSort | null
     onSort: (column: FolderSortColumn) => void
     onToggle: (path: string) => void
   },
@@ -73,7 +74,7 @@ export function ListView(
             key={column}
             type="button"
             data-ui-id={`folder-explorer-sort-${column}`}
-            aria-pressed={sort.column === column}
+            aria-pressed={sort?.column === column}
             onClick={() => onSort(column)}
             className={cn(
               'flex min-w-0 items-center gap-1 rounded hover:text-foreground aria-pressed:font-medium aria-pressed:text-foreground',
@@ -83,7 +84,7 @@ export function ListView(
             )}
           >
             <span className="truncate">{t[column]}</span>
-            {sort.column === column &&
+            {sort?.column === column &&
               (sort.ascending ? (
                 <ChevronUp className="size-3 shrink-0" />
               ) : (
@@ -132,6 +133,7 @@ const Row = memo(function Row(props: RowProps) {
       className={cn(
         GRID,
         ITEM_FOCUS,
+        DROP_LINE.y,
         'group h-7 px-3',
         isShaded && 'bg-foreground/2.5',
         isPicked && SELECTED,

@@ -14,6 +14,7 @@ import {
   folderRows,
   formatFolderSize,
 } from '../../../../../kits/folder/entries'
+import type { Reorder } from '../../../../../kits/folder/itemDrag'
 import {
   type FolderSortColumn,
   type FolderView,
@@ -37,13 +38,14 @@ const CLICK = { more: false, range: false }
 export function useExplorer(props: {
   entries: readonly FolderEntry[]
   current: string
+  reorder?: Reorder
   onOpen: (file: FolderEntry) => void
 }) {
   const { entries, onOpen } = props
   const lang = useLang()
   const words = useStrings().folder
   const [chosenView, setView] = useState(readView)
-  const [sort, setSort] = useState(readSort)
+  const [sort, setSort] = useState(() => (props.reorder ? null : readSort()))
   const [location, setLocation] = useState('')
   const [before, setBefore] = useState<readonly string[]>([])
   const [after, setAfter] = useState<readonly string[]>([])
@@ -194,6 +196,8 @@ export function useExplorer(props: {
 
   return {
     facts,
+    /** Where the owner's own order is seen. */
+    reorder: (!sort && !isSearching && props.reorder) || null,
     tree,
     here,
     items,
