@@ -28,9 +28,10 @@ import {
 } from './guideStore'
 import { type HelpWords, helpMenuStore, useHelpHost } from './helpHost'
 import { FOCUS, ICON_BUTTON, MENU, MENU_ITEM } from './look'
+import { Placed } from './Placed'
 import { clearPointer } from './pointing'
 import { useStore } from './store'
-import { placeStyle, usePanelPlace } from './usePanelPlace'
+import { usePanelPlace } from './usePanelPlace'
 
 export function GuideDock(props: {
   /** The guides of this screen. */
@@ -52,49 +53,54 @@ export function GuideDock(props: {
   const current = listed.find(({ id }) => id === selected) ?? listed[0]
   if (!open) {
     if (!floating || listed.length === 0) return null
-    return <Entry dot={state.dot} style={placeStyle(place, '5rem', '2rem')} dragFrom={dragFrom} />
+    return (
+      <Placed place={place}>
+        <Entry dot={state.dot} dragFrom={dragFrom} />
+      </Placed>
+    )
   }
   const greeted = greeting && state.docs[greeting]
   return (
-    <section
-      ref={panel}
-      aria-label={words.entry}
-      data-ai-location="guidePanel"
-      style={placeStyle(place, '22rem', '45vh')}
-      onPointerDown={drag}
-      className="motion-in fixed z-40 flex max-h-[45vh] w-88 max-w-[calc(100vw-16px)] flex-col rounded-xl border bg-popover shadow-panel transition-[right,bottom] duration-(--t-in)"
-    >
-      <header
-        title={words.drag}
-        data-guide-handle
-        className="flex shrink-0 cursor-grab touch-none items-center gap-1 border-b py-1.5 pr-1.5 pl-3 active:cursor-grabbing"
+    <Placed place={place}>
+      <section
+        ref={panel}
+        aria-label={words.entry}
+        data-ai-location="guidePanel"
+        onPointerDown={drag}
+        className="motion-in flex max-h-[45vh] w-88 max-w-full flex-col rounded-xl border bg-popover shadow-panel"
       >
-        <GripHorizontal className="size-3.5 shrink-0 text-muted-foreground" />
-        <div className="flex min-w-0 flex-1">
-          {current && <GuideSelect current={current} listed={listed} state={state} />}
-        </div>
-        {current && <GuideMenu doc={current} />}
-        <button
-          type="button"
-          data-ui-id="guide-collapse"
-          aria-label={words.collapse}
-          title={words.collapse}
-          onClick={() => {
-            clearPointer()
-            closeGuidePanel()
-          }}
-          className={ICON_BUTTON}
+        <header
+          title={words.drag}
+          data-guide-handle
+          className="flex shrink-0 cursor-grab touch-none items-center gap-1 border-b py-1.5 pr-1.5 pl-3 active:cursor-grabbing"
         >
-          <ChevronDown />
-        </button>
-      </header>
-      {greeted && (
-        <p className="shrink-0 border-b bg-brand/8 px-3 py-2 text-xs">{words.greeting(titleOf(greeted))}</p>
-      )}
-      <div className="min-h-0 flex-1 overflow-y-auto px-3 py-2.5">
-        {current ? <GuideBody key={current.id} doc={current} /> : words.empty}
-      </div>
-    </section>
+          <GripHorizontal className="size-3.5 shrink-0 text-muted-foreground" />
+          <div className="flex min-w-0 flex-1">
+            {current && <GuideSelect current={current} listed={listed} state={state} />}
+          </div>
+          {current && <GuideMenu doc={current} />}
+          <button
+            type="button"
+            data-ui-id="guide-collapse"
+            aria-label={words.collapse}
+            title={words.collapse}
+            onClick={() => {
+              clearPointer()
+              closeGuidePanel()
+            }}
+            className={ICON_BUTTON}
+          >
+            <ChevronDown />
+          </button>
+        </header>
+        {greeted && (
+          <p className="shrink-0 border-b bg-brand/8 px-3 py-2 text-xs">{words.greeting(titleOf(greeted))}</p>
+        )}
+        <div className="min-h-0 flex-1 overflow-y-auto px-3 py-2.5">
+          {current ? <GuideBody key={current.id} doc={current} /> : words.empty}
+        </div>
+      </section>
+    </Placed>
   )
 }
 
@@ -206,12 +212,8 @@ const Menu = ({ align, children }: { align: 'start' | 'end'; children: ReactNode
   </DropdownMenu.Portal>
 )
 
-function Entry(props: {
-  dot: boolean
-  style: { right: string; bottom: string }
-  dragFrom: ReturnType<typeof usePanelPlace>['dragFrom']
-}) {
-  const { dot, style, dragFrom } = props
+function Entry(props: { dot: boolean; dragFrom: ReturnType<typeof usePanelPlace>['dragFrom'] }) {
+  const { dot, dragFrom } = props
   const { words } = useHelpHost()
   /** The click that ends a drag opens nothing. */
   const suppressClick = useRef(false)
@@ -221,7 +223,6 @@ function Entry(props: {
       data-ui-id="open-help"
       data-ai-location="helpEntry"
       title={words.dragEntry}
-      style={style}
       onPointerDown={event => {
         if (event.button !== 0) return
         dragFrom(event, hasMoved => {
@@ -236,7 +237,7 @@ function Entry(props: {
         if (!suppressClick.current) openGuidePanel()
       }}
       className={cn(
-        'motion-in fixed z-40 flex h-8 touch-none items-center gap-1.5 rounded-full border bg-popover px-3 font-medium',
+        'motion-in relative flex h-8 touch-none items-center gap-1.5 rounded-full border bg-popover px-3 font-medium',
         'text-sm shadow-panel transition-colors hover:bg-accent [&_svg]:size-4',
         FOCUS,
       )}

@@ -76,7 +76,7 @@ function Lines({ doc, section, next }: { doc: GuideDoc; section: GuideSection; n
 
 /** A question mark that explains what it stands beside. */
 export const HelpTip = ({ text }: { text: string }) => (
-  <Tooltip.Provider delayDuration={200}>
+  <Tooltip.Provider delayDuration={200} disableHoverableContent>
     <Tooltip.Root>
       <Tooltip.Trigger asChild>
         <button
@@ -124,7 +124,7 @@ function PickLine({ line }: { line: GuideLine }) {
   const { words } = useHelpHost()
   const { question, options } = pickLine(line)
   return (
-    <fieldset className="py-1">
+    <fieldset className="mt-2.5 first-of-type:mt-1">
       <legend className="mb-1 text-xs">{question}</legend>
       <div className="flex w-fit max-w-full flex-wrap rounded-lg bg-foreground/6 p-0.5 dark:bg-foreground/8">
         {options.map(({ label, link: { key, value, recommended } }) => (

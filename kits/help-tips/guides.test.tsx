@@ -5,7 +5,14 @@ import { control, isShown, press, pressKey, show } from '../../desktop/renderer/
 import { en } from '../../desktop/renderer/src/words/guides'
 import markdown from './everyLink.guide.md?raw'
 import { GuideDock } from './GuideDock'
-import { closeGuidePanel, guideStore, loadGuideProgress, registerGuideDoc, resetMarks } from './guideStore'
+import {
+  closeGuidePanel,
+  guideStore,
+  loadGuideProgress,
+  registerGuideDoc,
+  resetMarks,
+  saveGuide,
+} from './guideStore'
 import { HelpHostProvider, registerGuideAction, setHelpMenu, setHelpPages } from './helpHost'
 
 const words = en.guide
@@ -119,6 +126,14 @@ test('the panel lists the guides of its screen, and a guide has the menu of its 
   await pressKey(control('guide-select'), 'Enter')
   const options = [...document.querySelectorAll('[data-ui-id="guide-option"]')].map(one => one.textContent)
   expect(options).toEqual(['Mine · Here', 'Lumaquill basics · Paint a picture0/3'])
+})
+
+test('a changed guide shows at once, and who changed it hears when it was not saved', async () => {
+  const save = () => Promise.reject(new Error('The disk is full'))
+  const doc = guideStore.get().docs.paint!
+  await act(async () => registerGuideDoc({ ...doc, save }))
+  await act(() => expect(saveGuide('paint', '# Paint anew')).rejects.toThrow('The disk is full'))
+  expect(control('guide-select').textContent).toContain('Paint anew')
 })
 
 test.each([

@@ -94,7 +94,8 @@ function show(first: Element, findAgain: () => Element | undefined, onHit: () =>
   ring.className = 'guide-ring'
   ring.ariaHidden = 'true'
   document.body.append(ring)
-  const scrollTo = () => control.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
+  const scrollTo = () => control.scrollIntoView({ behavior, block: 'center', inline: 'nearest' })
   scrollTo()
   const watchRest = restWatch()
 

@@ -1,6 +1,6 @@
 // Where the guide's panel stands: where the member left it, but for what it would cover.
 import { type PointerEvent, type RefObject, useEffect, useState } from 'react'
-import { besideAll, MARGIN, type Place, within } from './panelPlace'
+import { besideAll, type Place, within } from './panelPlace'
 import { pointedStore } from './pointing'
 import { useStore } from './store'
 
@@ -71,9 +71,3 @@ export function usePanelPlace(panel: RefObject<HTMLElement | null>, open: boolea
   }
   return { place, drag, dragFrom }
 }
-
-/** In a window that became smaller the panel stays in view. */
-export const placeStyle = ({ right, bottom }: Place, width: string, height: string) => ({
-  right: `clamp(${MARGIN}px, ${right}px, max(${MARGIN}px, 100vw - ${width} - ${MARGIN}px))`,
-  bottom: `clamp(${MARGIN}px, ${bottom}px, max(${MARGIN}px, 100vh - ${height} - ${MARGIN}px))`,
-})
