@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { sourcesIn, VIDEO } from './importVideos'
@@ -101,6 +101,13 @@ test('a picture called a video is told of, and a video called a picture', async 
   const projects = start()
   expect(await projects.importPaths('get', [dir], false)).toEqual({ added: [], skipped: ['poster.mp4'] })
   expect(await projects.importPaths('get', [dir], true)).toEqual({ added: [], skipped: ['film.jpg'] })
+  // Given by itself, nothing is passed over without a word, as the other files of a folder are.
+  const useless = [join(dir, 'film.jpg'), join(dir, 'empty')]
+  mkdirSync(useless[1]!)
+  expect(await projects.importPaths('get', useless, false)).toEqual({
+    added: [],
+    skipped: useless.map(path => basename(path)),
+  })
 })
 
 test('an animated picture is a picture', async () => {

@@ -241,12 +241,17 @@ export function createImport(deps: ImportDeps) {
   async function importPaths(hub: Hub, paths: string[], isPictures: boolean): Promise<ImportAnswer> {
     const answer: ImportAnswer = { added: [], skipped: [] }
     const inReadSlot = slots(READS)
-    const reading = sourcesIn(paths, isPictures ? PICTURE_FILE : VIDEO).map(source => ({
-      source,
-      read: inReadSlot(() => readFile(source, isPictures)).catch(
-        orReport<Awaited<ReturnType<typeof readFile>> | null>('Reading a file to import', null),
-      ),
-    }))
+    const given = paths
+      .filter(path => !isProjectFolder(path))
+      .map(path => ({ path, sources: sourcesIn([path], isPictures ? PICTURE_FILE : VIDEO) }))
+    const reading = given
+      .flatMap(({ sources }) => sources)
+      .map(source => ({
+        source,
+        read: inReadSlot(() => readFile(source, isPictures)).catch(
+          orReport<Awaited<ReturnType<typeof readFile>> | null>('Reading a file to import', null),
+        ),
+      }))
     for (const { source, read } of reading) {
       const addTo = await read
       try {
@@ -260,6 +265,8 @@ export function createImport(deps: ImportDeps) {
         answer.isFolderClosed = true
       }
     }
+    const useless = given.filter(({ sources }) => sources.length === 0)
+    answer.skipped.push(...useless.map(({ path }) => basename(resolve(path))))
     const folders = paths.filter(isProjectFolder)
     if (folders.length === 0) return answer
     const mine = await listedIds()
