@@ -23,6 +23,7 @@ try {
     encoding: 'utf8',
   })
   const commit = head.trim()
+  rmSync(source, { recursive: true, force: true })
   mkdirSync(source, { recursive: true })
   const archive = join(source, 'source.tar')
   run(repoDir, 'git', 'archive', '--output', archive, commit)
