@@ -8,6 +8,7 @@ import { pieces } from './components'
 import { distance } from './distances'
 import { type Ink, inkAt, inksIn, type WordsPlace } from './inks'
 import { apart, NEAR } from './paint'
+import { withoutSigns } from './signs'
 
 /** Further off is no longer the same ink, not even at the rim of a letter. */
 const INKED = 1.2 * NEAR
@@ -32,7 +33,8 @@ export type Lettering = {
 
 /** What may be the words' letters, the likeliest first: those of one ink with those of others that stand beside them. */
 export function letteringsIn(picture: RgbaImage, place: WordsPlace): Lettering[] {
-  const found = inksIn(picture, place).map(ink => ({ ink, ...letterPieces(picture, place, ink) }))
+  const inked = inksIn(picture, place).map(ink => ({ ink, ...letterPieces(picture, place, ink) }))
+  const found = withoutSigns(inked, place)
   return found.map(first => {
     const joined = [first]
     for (const other of first.isEven ? found : []) {

@@ -52,6 +52,19 @@ test.each([
     svg: drawn('fill="#222" transform="translate(5 4)"') + drawn('fill="#fff"'),
     wear: { rims: [], shadow: { color: '#222222', x: 5, y: 4, blur: 0, opacity: 1 } },
   },
+  ...[
+    { on: 'a photo', ground: '' },
+    { on: 'an even ground', ground: '<rect width="320" height="200" fill="#487"/>' },
+  ].map(({ on, ground }) => ({
+    what: `a solid shadow to one side on ${on}`,
+    svg:
+      ground +
+      [9, 8, 7, 6, 5, 4, 3, 2, 1]
+        .map(off => drawn(`fill="#c2372e" transform="translate(${off} ${off})"`))
+        .join('') +
+      drawn('fill="#ffe9b0"'),
+    wear: { rims: [], shadow: { color: '#c2372e', x: 9, y: 9, blur: 0, opacity: 1 } },
+  })),
   {
     what: 'a soft shadow',
     svg:
@@ -92,6 +105,17 @@ test.each([
   {
     what: 'nothing, with white things behind them',
     svg: `<path d="M40 76H130V120H40ZM150 20L190 20L160 190L140 190Z" fill="#e4e4e4"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
+  {
+    what: 'nothing, before a hedge that slowly ends',
+    svg: `<filter id="hedge" x="-50%" y="-50%" width="200%" height="200%"><feGaussianBlur stdDeviation="24"/></filter><rect x="30" y="55" width="250" height="90" fill="#4a8814" filter="url(#hedge)"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
+  {
+    what: 'nothing, on a small sign with a frame',
+    svg: `<rect x="46" y="46" width="228" height="108" fill="#362947"/><rect x="52" y="52" width="216" height="96" fill="#b3c5d3"/>${drawn('fill="#362947"')}`,
+    color: '#362947',
     wear: undefined,
   },
   {

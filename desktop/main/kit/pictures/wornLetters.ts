@@ -11,6 +11,7 @@ import { glowAround } from './glow'
 import { BOXES, boxOf, type WordsPlace } from './inks'
 import { type Lettering, letteringsIn } from './letterPieces'
 import { apart, FAR, median, NEAR } from './paint'
+import { columnsOf, count, MOST_COLUMNS } from './signs'
 
 /** Of the shorter side of the words: thicker than that is a panel behind them. */
 const THICKEST = 0.16
@@ -24,7 +25,6 @@ const CLEAR = 0.78
 const CERTAIN = 0.95
 /** Of the words' columns. What covers less is a part of them. */
 const LEAST_COLUMNS = 0.5
-const MOST_COLUMNS = 0.65
 const MOST_RIMS = 3
 /** So many rings are looked at beyond a rim's end. */
 const BEYOND = 8
@@ -53,18 +53,6 @@ export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters 
   return best
 }
 
-/** How many of the words' columns have ink. */
-function columnsOf(letters: Uint8Array, { area, beside }: WordsPlace): number {
-  const isWordy = new Uint8Array(area.w)
-  const isInked = new Uint8Array(area.w)
-  for (let at = 0; at < beside.length; at++) {
-    if (beside[at] !== 0) continue
-    isWordy[at % area.w] = 1
-    if (letters[at]) isInked[at % area.w] = 1
-  }
-  return count(isInked) / Math.max(1, count(isWordy))
-}
-
 function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   const { ink, isOneInk } = lettering
   const { area, size } = place
@@ -79,13 +67,16 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   let far = distance(bare, w, h)
   let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL)
   if (rims[0]) {
-    // What lies around the words may have their colour, but nothing puts a rim around it.
     const { inner } = rims[0]
+    if (apart(...inner, ...ink[0]!) < FAR) return null
+    // What lies around the words may have their colour, but nothing puts a rim around it.
     const kept = rimmedPieces(bare, far, area, at => isLike(at, inner, FAR))
-    if (count(kept) < LEAST_KEPT * count(bare) || apart(...inner, ...ink[0]!) < FAR) return null
-    bare = kept
-    far = distance(bare, w, h)
-    ;({ rims, isEven } = rimsAround(far, picture, place, CLEAR))
+    const offKept = distance(kept, w, h)
+    const isMost = count(kept) >= LEAST_KEPT * count(bare)
+    const second = isMost ? rimsAround(offKept, picture, place, CLEAR) : { rims: [], isEven: false }
+    // A shadow to one side looks like a rim at first, and letters with less of it around them are left out.
+    if (second.rims.length > 0) [bare, far] = [kept, offKept]
+    ;({ rims, isEven } = second)
   }
   const columns = columnsOf(bare, place)
   if (thickness(bare, far) < THINNEST * size || columns < LEAST_COLUMNS) return null
@@ -127,8 +118,6 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
 }
 
 export const hexOf = (color: Rgb) => rgbHex(color.map(Math.round)).toLowerCase()
-
-const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
 
 /** Of the strokes, on the whole. */
 function thickness(bare: Uint8Array, far: Float32Array): number {
@@ -216,7 +205,7 @@ function rimsAround(
     // A single ring may lie on the joints of a wall.
     const rings = Array.from({ length: BEYOND - 1 }, (_, at) => shareOf(end + 2 + at, color))
     const beyond = Math.max(Math.min(rings[0]!, rings[1]!), median(rings))
-    if (end >= most || beyond > 0.72 * share)
+    if (end >= most || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
       return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
     rims.push({ color, inner: common[start]!, widthPx: end - before, share })
     before = end
@@ -241,18 +230,38 @@ function commonColor({ data }: RgbaImage, pixels: readonly number[]): Rgb {
 }
 
 /** The same letters once more, a little aside and in one colour. */
-function shadowBehind(far: Float32Array, widthPx: number, picture: RgbaImage, { area, size }: WordsPlace) {
+function shadowBehind(far: Float32Array, widthPx: number, picture: RgbaImage, place: WordsPlace) {
+  const pixelOf = pixelsOf(picture, place.area)
+  const near: number[] = []
+  for (let at = 0; at < far.length; at++)
+    if (far[at]! > widthPx + 1.5 && far[at]! <= widthPx + 3.5) near.push(pixelOf(at))
+  const color = commonColor(picture, near)
+  // Of a narrow one less is seen around the letters than of an even ground.
+  const others = near.filter(pixel => {
+    const [r, g, b] = picture.data.subarray(pixel, pixel + 3)
+    return apart(r!, g!, b!, ...color) > FAR
+  })
+  return (
+    shadowOf(color, far, widthPx, picture, place) ??
+    (others.length > 0.25 * near.length
+      ? shadowOf(commonColor(picture, others), far, widthPx, picture, place)
+      : null)
+  )
+}
+
+function shadowOf(
+  color: Rgb,
+  far: Float32Array,
+  widthPx: number,
+  picture: RgbaImage,
+  { area, size }: WordsPlace,
+) {
   const { w, h } = area
   const reach = Math.ceil(SHADOW_REACH * size)
   const pixelOf = pixelsOf(picture, area)
-  const near: number[] = []
   const beside: number[] = []
-  for (let at = 0; at < far.length; at++) {
-    if (far[at]! <= widthPx + 1.5 || far[at]! > widthPx + reach) continue
-    beside.push(at)
-    if (far[at]! <= widthPx + 3.5) near.push(pixelOf(at))
-  }
-  const color = commonColor(picture, near)
+  for (let at = 0; at < far.length; at++)
+    if (far[at]! > widthPx + 1.5 && far[at]! <= widthPx + reach) beside.push(at)
   const step = Math.max(1, Math.ceil(beside.length / SHADOW_SAMPLES))
   const seen = beside
     .filter((_, index) => index % step === 0)

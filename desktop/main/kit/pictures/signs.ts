@@ -1,0 +1,65 @@
+// A small sign is hardly larger than its words, so that its ground or its frame may be taken for letters. But no letter
+// has all the others within it.
+
+import { where } from './areas'
+import { enclosed, pieces } from './components'
+import type { WordsPlace } from './inks'
+
+/** Of the words' columns. What covers less is a part of them. */
+export const MOST_COLUMNS = 0.65
+
+type Inked = { letters: Uint8Array }
+
+/** What has the colour of a frame may be the words, but what has that of the ground is not. */
+export function withoutSigns<Some extends Inked>(inked: readonly Some[], place: WordsPlace): Some[] {
+  const unframed = inked.map(one => {
+    const frame = widestPiece(one.letters, place)
+    const others = where(one.letters, (on, at) => on > 0 && !frame[at])
+    return holds(frame, others, place) ? { ...one, letters: others } : one
+  })
+  return unframed.filter(({ letters }) => {
+    const widest = widestPiece(letters, place)
+    return !unframed.some(other => other.letters !== letters && holds(widest, other.letters, place))
+  })
+}
+
+function widestPiece(letters: Uint8Array, { area: { w, h } }: WordsPlace): Uint8Array {
+  const { label, sizes } = pieces(letters, w, h)
+  const left = sizes.map(() => w)
+  const right = sizes.map(() => 0)
+  for (let at = 0; at < label.length; at++) {
+    const piece = label[at]!
+    left[piece] = Math.min(left[piece]!, at % w)
+    right[piece] = Math.max(right[piece]!, at % w)
+  }
+  let widest = 1
+  for (let piece = 2; piece < sizes.length; piece++)
+    if (right[piece]! - left[piece]! > right[widest]! - left[widest]!) widest = piece
+  return where(letters, (_, at) => label[at] === widest)
+}
+
+/** Whether letters of nearly all the words' width lie within the piece. An O or a B holds less. */
+function holds(piece: Uint8Array, letters: Uint8Array, place: WordsPlace): boolean {
+  const { w, h } = place.area
+  const held = enclosed(piece, w, h)
+  const within = where(letters, (on, at) => on > 0 && held[at]! > 0)
+  return (
+    count(within) > 0.9 * count(letters) &&
+    columnsOf(within, place) > MOST_COLUMNS &&
+    pieces(within, w, h).sizes.length > 2
+  )
+}
+
+/** How many of the words' columns have ink. */
+export function columnsOf(letters: Uint8Array, { area, beside }: WordsPlace): number {
+  const isWordy = new Uint8Array(area.w)
+  const isInked = new Uint8Array(area.w)
+  for (let at = 0; at < beside.length; at++) {
+    if (beside[at] !== 0) continue
+    isWordy[at % area.w] = 1
+    if (letters[at]) isInked[at % area.w] = 1
+  }
+  return count(isInked) / Math.max(1, count(isWordy))
+}
+
+export const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
