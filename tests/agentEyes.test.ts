@@ -7,10 +7,9 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { measure } from '../desktop/main/agent/lookAtVideo'
 import { renderEffect } from '../desktop/main/agent/renderEffect'
-import { openVideo, type Video } from '../desktop/main/agent/videoFrames'
 import { createStage } from '../desktop/main/effects/drawing/stage'
+import { type KitVideoInfo, videoInfo } from '../desktop/main/kit/video/videoInfo'
 import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
-import { videoMeta } from '../desktop/main/media/probe'
 import type { Fitted, LetterAsk } from '../devserver/agent/seeing/letters/letterAsk'
 import { letterCode } from '../devserver/agent/seeing/letters/letterCode'
 import { ownFonts } from '../devserver/agent/writing/fonts'
@@ -19,7 +18,7 @@ import { repoDir } from '../tools/build'
 import { startOffscreenPages } from '../tools/offscreenPages'
 
 let dir: string
-let video: Video
+let video: KitVideoInfo
 let pages: Awaited<ReturnType<typeof startOffscreenPages>>
 
 /** A player page as every effect has one: a box that grows by 10 pixels a frame. */
@@ -39,7 +38,7 @@ beforeAll(async () => {
   await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
-  video = await openVideo(join(dir, 'v.mp4'), await videoMeta(join(dir, 'v.mp4')))
+  video = await videoInfo(join(dir, 'v.mp4'))
   const script = `<script>${await createEffectBuild(repoDir).servedScript()}</script>`
   pages = await startOffscreenPages(() => ({
     status: 200,
@@ -83,7 +82,7 @@ test('an effect is drawn beside its video, with the exact box of what it draws',
   const cues = ['one', 'two'].map((id, index) => ({ id, class: id, start: index * 2, end: index * 2 + 1 }))
   writeFileSync(join(effectDir, 'content.json'), `\uFEFF${JSON.stringify({ cues })}`) // as some editors save it
   const openStage = createStage(pages)
-  const render = (input: object, beside: Video | null) =>
+  const render = (input: object, beside: KitVideoInfo | null) =>
     renderEffect({
       openStage,
       address: 'ry://gallery/x/live/index.html?export',

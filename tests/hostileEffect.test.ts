@@ -10,9 +10,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { measure } from '../desktop/main/agent/lookAtVideo'
-import { openVideo } from '../desktop/main/agent/videoFrames'
+import { videoInfo } from '../desktop/main/kit/video/videoInfo'
 import { ffmpegPath, run } from '../desktop/main/media/ffmpeg'
-import { videoMeta } from '../desktop/main/media/probe'
 import { findBrowser } from '../desktop/shell/chromium/findBrowser'
 import { repoDir } from '../tools/build'
 import { placeDemoEffects } from '../tools/demoEffects'
@@ -95,7 +94,7 @@ test('nothing leaves the pages that draw effects and measure for an agent', asyn
   await page.load('ry://gallery/one')
   const film = join(dir, 'film.mp4')
   await run(ffmpegPath(), ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=d=1:s=64x64:r=5', film])
-  const video = await openVideo(film, await videoMeta(film))
+  const video = await videoInfo(film)
   const [drawn, measured] = await Promise.all([
     page.evaluate(code),
     measure(video, { code: `return ${code}`, times: [0.5] }, dir, pages.openOffscreen),

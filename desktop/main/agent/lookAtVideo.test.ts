@@ -1,26 +1,27 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { OffscreenPage } from '../../shell/shell'
+import { type KitVideoInfo, videoInfo } from '../kit/video/videoInfo'
 import { ffmpegPath, run } from '../media/ffmpeg'
-import { videoMeta } from '../media/probe'
 import type { ToolAnswer } from './agentTask'
 import type { Eye } from './eyeTools'
-import { frame, sheet } from './lookAtVideo'
+import { frame, measure, sheet } from './lookAtVideo'
 import { createLookTools, type LookDeps } from './lookTools'
-import { openVideo, regionOf, type Video } from './videoFrames'
+import { regionOf } from './videoFrames'
 
 let dir: string
-const videos: Record<string, Video> = {}
+const videos: Record<string, KitVideoInfo> = {}
 
 /** Each frame tells its number by its brightness. */
-async function draw(name: string, rate: string, more: string[]) {
-  const source = `color=s=64x48:r=${rate}:d=4,geq=lum='20+mod(N,100)*2':cb=128:cr=128`
+async function draw(name: string, rate: string, more: string[], seconds = 4) {
+  const source = `color=s=64x48:r=${rate}:d=${seconds},geq=lum='20+mod(N,100)*2':cb=128:cr=128`
   const code = ['-c:v', 'libx264', '-crf', '1', '-g', '250', '-bf', '3', '-pix_fmt', 'yuv420p']
   const file = join(dir, name)
   await run(ffmpegPath(), ['-v', 'error', '-f', 'lavfi', '-i', source, ...code, ...more, file])
-  return openVideo(file, await videoMeta(file))
+  return videoInfo(file)
 }
 beforeAll(async () => {
   dir = mkdtempSync(join(tmpdir(), 'look-'))
@@ -45,17 +46,76 @@ const numbersIn = ({ images }: ToolAnswer) =>
 
 test.each(['plain', 'late'])('a time names one frame, however it is asked for: %s', async name => {
   const video = videos[name]!
-  const times = [0, 0.001, 1.001, 1.034, 1.0677, 1.0677, 3.2, 2.5]
+  const times = [0, 0.001, 1.001, 1.05, 1.05, 3.2, 2.5]
   const wanted = times.map(seconds => Math.floor(seconds * video.fps + 1e-6))
   expect(await numbersIn(await frame(video, { times }, dir))).toEqual(wanted)
   expect(await numbersIn(await frame(video, { t: 1.001 }, dir))).toEqual([wanted[2]])
   expect(await numbersIn(await frame(video, { t: 60 }, dir))).toEqual([lasts[name]])
 })
 
+/** Answers the numbers of the frames that the code would get. */
+async function measuredNumbers(video: KitVideoInfo, input: object) {
+  let numbers: number[] = []
+  const workDir = mkdtempSync(join(dir, 'measure-'))
+  const page = {
+    load: async () => {},
+    evaluate: async (call: string) => {
+      const files = [...call.matchAll(/\d+\.png/g)].map(([name]) => readFileSync(join(workDir, name)))
+      numbers = await Promise.all(files.map(async file => numberOf(await greyOf(file))))
+      return 'null'
+    },
+    onGone: () => () => {},
+    close: async () => {},
+  }
+  await measure(
+    video,
+    { code: 'return null', ...input },
+    workDir,
+    async () => page as unknown as OffscreenPage,
+  )
+  return numbers
+}
+
+test.each(['24000/1001', '24', '30000/1001', '30', '60'])(
+  'the start of a frame names it as reports and sheets write it, at %s frames a second',
+  async rate => {
+    const video = await draw(`${rate.replace('/', '-')}.mp4`, rate, [], 1)
+    const frames = Array.from({ length: 16 }, (_, index) => index)
+    for (const digits of [3, 6]) {
+      const times = frames.map(index => Number((index / video.fps).toFixed(digits)))
+      expect(await numbersIn(await frame(video, { times }, dir))).toEqual(frames)
+    }
+    const [start, end] = [4, 15].map(index => Number((index / video.fps).toFixed(3)))
+    const every = Number((1 / video.fps).toFixed(3))
+    expect(await measuredNumbers(video, { start, end })).toEqual(frames.slice(4))
+    expect(await measuredNumbers(video, { start, end, every })).toEqual(frames.slice(4))
+  },
+)
+
+test('a transport stream, which has no list of its key frames, gives the frame that was asked for', async () => {
+  const stream = await draw('stream.ts', '25', ['-g', '60'])
+  expect(await numbersIn(await frame(stream, { times: [1, 2, 2.36, 3.6] }, dir))).toEqual([25, 50, 59, 90])
+})
+
 test('a frame that stands still is seen until the next one comes', async () => {
   const slides = await draw('slides.mkv', '25', ['-vf', 'select=not(mod(n\\,40))', '-fps_mode', 'vfr'])
   const times = [0, 1.5, 1.7, 3.1, 3.3, 3.9, 9]
   expect(await numbersIn(await frame(slides, { times }, dir))).toEqual([0, 0, 40, 40, 80, 80, 80])
+})
+
+test('a sheet of a recording that stood still shows what stood there, to its end', async () => {
+  const still = await draw('still.mp4', '25', ['-vf', "select='not(between(n,26,74))'", '-fps_mode', 'vfr'])
+  const numbers = async (input: object) => {
+    const { images } = await sheet(still, { columns: 1, ...input }, mkdtempSync(join(dir, 'sheet-')))
+    const picture = Buffer.from(images![0]!.data, 'base64')
+    const { height } = await sharp(picture).metadata()
+    const tops = Array.from({ length: (height + 4) / 52 }, (_, cell) => cell * 52 + 40)
+    return Promise.all(tops.map(async top => numberOf(await greyOf(picture, 50, top))))
+  }
+  expect(await numbers({ start: 0, end: 3.5 })).toEqual([0, 12, 25, 25, 25, 25, 75, 87])
+  expect(await numbers({ start: 1.5, end: 2.5 })).toEqual([25, 25, 25])
+  expect(await numbers({ start: 3.5, end: 4 })).toEqual([87])
+  expect(await numbers({ start: 4, end: 5 })).toEqual([99])
 })
 
 test('a sheet shows the frames that single looks show', async () => {

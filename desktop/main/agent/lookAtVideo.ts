@@ -1,18 +1,22 @@
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import sharp from 'sharp'
+import { exactTime } from '../../../shared/frameTimes'
 import { asList, isNumber, type JsonRecord, messageOf } from '../../../shared/narrow'
 import { fileResponse, notFound } from '../../shell/fileResponse'
 import type { OffscreenPage, Shell } from '../../shell/shell'
 import { shut } from '../effects/drawing/effectStage'
-import { ffmpegPath, run, secondsText } from '../media/ffmpeg'
+import type { KitVideoInfo } from '../kit/video/videoInfo'
 import { labelFont } from '../media/pictureLabel'
 import type { ToolAnswer, ToolPicture } from './agentTask'
 import { MEASURE_PAGE } from './measurePage'
-import { even, num, regionOf, shown, sized, takeFrames, type Video } from './videoFrames'
+import { even, num, regionOf, shown, sized, takeFrames } from './videoFrames'
 
 /** The longest edge of sheets and comparisons. */
 export const MAX_EDGE = 2576
 const MAX_FRAMES = 16
+/** Between the frames of a sheet. */
+const GAP = 4
 const MEASURE_MS = 5 * 60_000
 
 export const picture = async (file: string, type: string, label: string): Promise<ToolPicture> => ({
@@ -28,44 +32,54 @@ export const timesIn = (input: JsonRecord): number[] =>
 
 const thousandth = (seconds: number) => Math.round(seconds * 1000) / 1000
 
-/** Many small frames of a stretch in one picture, each with its time. */
-export async function sheet(video: Video, input: JsonRecord, workDir: string): Promise<ToolAnswer> {
-  const { duration, fps, width } = video
-  const start = Math.max(0, num(input.start, 0))
-  const wantedEnd = Math.max(start, num(input.end, start + 1))
-  const end = duration > 0 ? Math.max(start, Math.min(duration, wantedEnd)) : wantedEnd
-  const every = Math.max(1 / fps, num(input.every, 0.5))
+/** From the start on a time for each step, while inside of the video. */
+function timesBetween(
+  { start: from, end: to, every: step }: { start: number; end: number; every: number },
+  { fps, frames }: KitVideoInfo,
+) {
+  const inside = (seconds: number) => Math.min((frames - 1) / fps, exactTime(Math.max(0, seconds), fps))
+  const start = inside(from)
+  const end = Math.max(start, inside(to))
+  // Told in thousandths, the length of a frame is a little too long: in time it would leave one out.
+  const every = step * fps < 1.05 ? 1 / fps : step
   const count = Math.floor((end - start) / every + 0.000001) + 1
-  const columns = Math.min(count, Math.max(1, Math.round(num(input.columns, Math.ceil(Math.sqrt(count))))))
-  const rows = Math.ceil(count / columns)
-  const cell = even(Math.min(width, (MAX_EDGE - 4 * (columns + 1)) / columns))
+  return { start, end, every, times: Array.from({ length: count }, (_, index) => start + index * every) }
+}
 
+/** Many small frames of a stretch in one picture, each with its time. */
+export async function sheet(video: KitVideoInfo, input: JsonRecord, workDir: string): Promise<ToolAnswer> {
+  const wanted = num(input.start, 0)
+  const asked = { start: wanted, end: num(input.end, Math.max(0, wanted) + 1), every: num(input.every, 0.5) }
+  const { times, ...stretch } = timesBetween(asked, video)
+  const count = times.length
+  const columns = Math.min(count, Math.max(1, Math.round(num(input.columns, Math.ceil(Math.sqrt(count))))))
+  const cell = even(Math.min(video.width, (MAX_EDGE - GAP * (columns + 1)) / columns))
+  const label = `drawtext=fontfile=${labelFont()}:text='%{pts}':x=6:y=6:fontsize=h/9:fontcolor=yellow:box=1:boxcolor=black@0.75:boxborderw=4`
+  const files = await takeFrames(video, times, `${sized(video, `${cell}:-2`)},${label}`, workDir)
   const file = join(workDir, 'sheet.jpg')
-  const seek = Math.max(0, start - 1)
-  const [from, to, step] = [start - 0.0001, end + 0.0001, every].map(secondsText)
-  const half = secondsText(0.5 / fps)
-  const filters = [
-    `select='between(t,${from},${to})*gte(t,${secondsText(start)}+selected_n*${step}-${half})'`,
-    sized(video, `${cell}:-2`),
-    `drawtext=fontfile=${labelFont()}:text='%{pts}':x=6:y=6:fontsize=h/9:fontcolor=yellow:box=1:boxcolor=black@0.75:boxborderw=4`,
-    `tile=${columns}x${rows}:nb_frames=${count}:padding=4:color=white`,
-  ]
-  // The times of the source, counted from its first frame: with a first time stamp above 0 they would be others
-  // than those by which single frames are asked for.
-  const seeking = ['-ss', secondsText(seek), '-copyts', '-start_at_zero', '-t', secondsText(end - seek + 1)]
-  await run(ffmpegPath(), [
-    ...['-y', '-loglevel', 'error', ...seeking, '-i', video.file, ...video.stream],
-    ...['-vf', filters.join(','), '-frames:v', '1', '-q:v', '2', '-update', '1', file],
-  ])
-  const [shownStart, shownEnd, shownEvery] = [start, end, every].map(thousandth)
+  await tile(files, columns, file)
+  const [start, end, every] = [stretch.start, stretch.end, stretch.every].map(thousandth)
   return {
     ok: true,
-    text: `${count} frames from ${shownStart} s to ${shownEnd} s every ${shownEvery} s, ${columns} per row; each frame's source time is printed in seconds`,
-    images: [await picture(file, 'image/jpeg', `总图 ${shownStart}–${shownEnd} 秒，每 ${shownEvery} 秒`)],
+    text: `${count} frames from ${start} s to ${end} s every ${every} s, ${columns} per row; each frame's source time is printed in seconds`,
+    images: [await picture(file, 'image/jpeg', `总图 ${start}–${end} 秒，每 ${every} 秒`)],
   }
 }
 
-export async function frame(video: Video, input: JsonRecord, workDir: string): Promise<ToolAnswer> {
+async function tile(files: string[], columns: number, to: string) {
+  const { width: w, height: h } = await sharp(files[0]).metadata()
+  const rows = Math.ceil(files.length / columns)
+  const size = { width: columns * (w + GAP) - GAP, height: rows * (h + GAP) - GAP }
+  const cells = files.map((input, index) => ({
+    input,
+    left: (index % columns) * (w + GAP),
+    top: Math.floor(index / columns) * (h + GAP),
+  }))
+  const white = sharp({ create: { ...size, channels: 3, background: '#fff' } })
+  await white.composite(cells).jpeg({ quality: 92 }).toFile(to)
+}
+
+export async function frame(video: KitVideoInfo, input: JsonRecord, workDir: string): Promise<ToolAnswer> {
   const asked = timesIn(input)
   const all = asked.length > 0 ? asked : [Math.max(0, num(input.t, 0))]
   const times = all.slice(0, MAX_FRAMES)
@@ -73,11 +87,10 @@ export async function frame(video: Video, input: JsonRecord, workDir: string): P
   const scale = Math.min(8, Math.max(0.1, num(input.scale, 1)))
   const { x, y, w, h } = region
 
-  const fileOf = (index: number) => join(workDir, `${index}.png`)
-  await takeFrames(video, times, { filter: shown(video, region, scale), fileOf })
+  const files = await takeFrames(video, times, shown(video, region, scale), workDir)
   const enlarged = scale === 1 ? '' : ` ×${scale}`
   const images = await Promise.all(
-    times.map((t, index) => picture(fileOf(index), 'image/png', `${t} 秒的画面 ${w}×${h}${enlarged}`)),
+    times.map((t, index) => picture(files[index]!, 'image/png', `${t} 秒的画面 ${w}×${h}${enlarged}`)),
   )
   const what =
     times.length === 1 ? `frame at ${times[0]} s` : `${times.length} frames at ${times.join(', ')} s`
@@ -89,33 +102,30 @@ export async function frame(video: Video, input: JsonRecord, workDir: string): P
   }
 }
 
-function measuredTimes(input: JsonRecord, fps: number): number[] {
+function measuredTimes(input: JsonRecord, video: KitVideoInfo): number[] {
   const asked = timesIn(input)
   if (asked.length > 0) return asked
-  const start = Math.max(0, num(input.start, 0))
-  const end = Math.max(start, num(input.end, start))
-  const every = Math.max(1 / fps, num(input.every, 1 / fps))
-  const count = Math.floor((end - start + 0.000001) / every) + 1
-  return Array.from({ length: count }, (_, index) => thousandth(start + index * every))
+  const start = num(input.start, 0)
+  const stretch = { start, end: num(input.end, start), every: num(input.every, 0) }
+  return timesBetween(stretch, video).times.map(thousandth)
 }
 
 /** Runs the agent's own code over the pixels of frames, in a page that reaches nothing but those frames. */
 export async function measure(
-  video: Video,
+  video: KitVideoInfo,
   input: JsonRecord,
   workDir: string,
   openOffscreen: Shell['openOffscreen'],
 ): Promise<ToolAnswer> {
   const { code } = input
   if (typeof code !== 'string' || code.trim() === '') throw new Error('no code')
-  const times = measuredTimes(input, video.fps)
+  const times = measuredTimes(input, video)
   const region = regionOf(input, video)
   const { x, y, w, h } = region
   let page: OffscreenPage | null = null
   try {
-    const fileOf = (index: number) => join(workDir, `${index}.png`)
-    await takeFrames(video, times, { filter: shown(video, region), fileOf })
-    const frames = times.map((t, index) => ({ file: `${index}.png`, t, x0: x, y0: y }))
+    const files = await takeFrames(video, times, shown(video, region), workDir)
+    const frames = times.map((t, index) => ({ file: basename(files[index]!), t, x0: x, y0: y }))
     try {
       page = await openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(workDir) })
       await page.load('ry://m/index.html')

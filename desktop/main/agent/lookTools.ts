@@ -1,9 +1,8 @@
 // The eyes of an agent that rebuilds an effect: the video it should look like, and what its own effect draws.
 
 import { randomUUID } from 'node:crypto'
-import { statSync } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, parse } from 'node:path'
 import sharp from 'sharp'
 import { recordIn } from '../../../shared/effectRecords'
 import { asList, asString, entryOf, isRecord } from '../../../shared/narrow'
@@ -12,22 +11,19 @@ import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { GalleryRead } from '../../bridge/effects'
 import type { ExportKind } from '../../bridge/exports'
 import type { Shell } from '../../shell/shell'
+import { readOnce } from '../base/readOnce'
 import { orReport } from '../base/report'
-import { slots } from '../base/turns'
 import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
 import { writePng } from '../kit/pictures/pictureFiles'
-import { videoMeta } from '../media/probe'
+import { type KitVideoInfo, videoInfo } from '../kit/video/videoInfo'
 import { readMeta } from '../projects/projectFolders'
 import type { AgentTask, LookedAt, ToolAnswer } from './agentTask'
 import type { Eye, Look } from './eyeTools'
 import { buildReport, fit, study } from './kitLooks'
 import { frame, measure, sheet } from './lookAtVideo'
 import { renderEffect } from './renderEffect'
-import { openVideo, type Video } from './videoFrames'
-
-const DECODING = 4
 
 /** What the agent calls them. */
 const EXPORTS: Record<string, ExportKind> = { png: 'effect-image', video: 'effect-video' }
@@ -56,30 +52,21 @@ export function createLookTools(deps: LookDeps) {
   const cleared = rm(agentDir, { recursive: true, force: true }).catch(
     orReport('Clearing the pictures of earlier looks', undefined),
   )
-  const inSlot = slots(DECODING)
-  const known = new Map<string, { mark: string; video: Promise<Video> }>()
-  const openFilm = async (file: string) => openVideo(file, await videoMeta(file), inSlot)
   /** A picture is a film of one frame, which ffmpeg reads in any case: upright, and seen as the server sees it. */
-  async function openPicture(file: string): Promise<Video> {
-    const plain = join(agentDir, `${randomUUID()}.png`)
+  const pictureInfo = readOnce(async file => {
+    const folder = join(agentDir, randomUUID())
+    await mkdir(folder, { recursive: true })
+    // Reports name it. In a name with a "%" ffmpeg would look for a number.
+    const plain = join(folder, `${parse(file).name.replaceAll('%', ' ')}.png`)
     const upright = sharp(file, { failOn: 'none' }).autoOrient().toColourspace('srgb')
     await writePng(upright.flatten({ background: '#808080' }), plain)
-    const video = await openFilm(plain)
-    return { ...video, duration: 0.5 / video.fps }
-  }
-  /** An agent asks for dozens of looks at one video. */
-  function videoOf(project: string): Promise<Video> {
+    return videoInfo(plain)
+  })
+  async function videoOf(project: string): Promise<KitVideoInfo> {
     const name = readMeta(project)?.video
     if (!name) throw new Error('this project has no video on this Mac')
     const file = join(project, name)
-    const { size, mtimeMs } = statSync(file)
-    const mark = `${size} ${mtimeMs}`
-    const before = known.get(file)
-    if (before?.mark === mark) return before.video
-    const video = PICTURE_FILE.test(file) ? openPicture(file) : openFilm(file)
-    known.set(file, { mark, video })
-    video.catch(() => known.delete(file)) // told to the one who asked
-    return video
+    return PICTURE_FILE.test(file) ? pictureInfo(file) : videoInfo(file)
   }
 
   async function render(

@@ -14,7 +14,7 @@ const cues = [
 
 /** Draws a box as high as it is wide; each cue has a width of its own. */
 const openStage = (async () => {
-  let size = 0
+  let size = 10
   return {
     load: async () => {},
     show: async (cue: Cue) => {
@@ -56,4 +56,28 @@ test.each([
   const { json } = await renderEffect({ ...common, input })
   const times = json.times as { t: number; cue: string | null; drawn: { w: number } | null }[]
   expect(times.map(one => [one.cue, one.t, one.drawn?.w])).toEqual(drawn)
+})
+
+test('render shows the frame of the effect that lies over the frame of the video', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'render-'))
+  onTestFinished(() => rmSync(dir, { recursive: true }))
+  writeFileSync(join(dir, 'template.json'), '{"canvas": {"width": 64, "height": 64, "fps": 30}}')
+  const cue = { id: 'a', class: 'title', start: 1.067, end: 1.6 } // frames 32 to 47
+  writeFileSync(join(dir, 'content.json'), JSON.stringify({ cues: [cue] }))
+  const drawn: number[] = []
+  const stage = await openStage(64, 64)
+  const counted = async () => ({
+    ...stage,
+    show: async () => ({ fps: 30, frames: 16, width: 64, height: 64 }),
+    draw: async (frame: number) => {
+      drawn.push(frame)
+      return stage.draw(frame)
+    },
+  })
+  const times = Array.from({ length: 18 }, (_, index) => Number(((31 + index) / 30).toFixed(3)))
+  const common = { address: '', effectDir: dir, workDir: dir, video: null, input: { times } }
+  const { json } = await renderEffect({ ...common, openStage: counted as unknown as OpenStage })
+  expect(drawn).toEqual(Array.from({ length: 16 }, (_, index) => index))
+  const shown = json.times as { cue: string | null }[]
+  expect([shown[0]!.cue, shown.at(-1)!.cue]).toEqual([null, null])
 })

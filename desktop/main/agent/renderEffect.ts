@@ -5,18 +5,20 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import type { Cue } from '../../../shared/effectFormat'
 import { cuesIn } from '../../../shared/effectRecords'
+import { exactTime, frameAt } from '../../../shared/frameTimes'
 import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { readRecord } from '../../../shared/node/readEffectFile'
 import { slots } from '../base/turns'
 import { shut } from '../effects/drawing/effectStage'
 import type { OpenStage } from '../effects/drawing/stage'
 import { CONTENT, TEMPLATE } from '../effects/library/effectFiles'
+import type { KitVideoInfo } from '../kit/video/videoInfo'
 import { ffmpegPath, run } from '../media/ffmpeg'
 import { label } from '../media/pictureLabel'
 import { visibleBox } from '../media/visibleBox'
 import type { ToolAnswer, ToolPicture } from './agentTask'
 import { MAX_EDGE, picture, timesIn } from './lookAtVideo'
-import { even, num, type Region, sized, takeFrames, type Video } from './videoFrames'
+import { even, num, type Region, sized, takeFrames } from './videoFrames'
 
 const MAX_TIMES = 48
 const VISIBLE_ALPHA = 16
@@ -33,7 +35,7 @@ async function drawnBox(png: Buffer): Promise<Region | null> {
   return box && { x: box.x, y: box.y, w: box.width, h: box.height }
 }
 
-/** An effect on its own timeline: `at` draws a cue as it looks at a time. */
+/** An effect on its own timeline. Its cues are drawn as exports show them so many seconds after their start. */
 export async function drawer(openStage: OpenStage, address: string, effectDir: string) {
   const template = readRecord(effectDir, TEMPLATE)
   const size = isRecord(template?.canvas) ? template.canvas : {}
@@ -56,18 +58,15 @@ export async function drawer(openStage: OpenStage, address: string, effectDir: s
   return {
     cues,
     canvas,
-    async at(seconds: number, cue: Cue | undefined): Promise<Buffer> {
-      if (!cue) return nothing
+    nothing,
+    async draw(cue: Cue, secondsIn: number): Promise<Buffer> {
       if (shown?.cue !== cue) shown = { cue, ...(await stage.show(cue)) }
-      const frame = Math.floor((seconds - cue.start) * shown.fps + 0.000001)
+      const frame = Math.round(secondsIn * shown.fps)
       return stage.draw(Math.min(shown.frames - 1, Math.max(0, frame)))
     },
     close: () => stage.close(),
   }
 }
-
-const cueAt = (cues: readonly Cue[], seconds: number) =>
-  cues.find(cue => cue.start - 0.000001 <= seconds && seconds < cue.end)
 
 /** What to draw. Cues may overlap, so that a time alone does not name one. */
 type Shot = { t: number; cue: Cue | undefined }
@@ -78,14 +77,14 @@ function firstOfEachClass(cues: readonly Cue[]): Shot[] {
   return [...firsts.values()].map(cue => ({ t: Math.round(((cue.start + cue.end) / 2) * 1000) / 1000, cue }))
 }
 
-type Row = { t: number; cue: string | null; effect: string; source: string | null }
+type Row = { t: number; cue: string | null; effect: string; index: number }
 
 export async function renderEffect(options: {
   openStage: OpenStage
   address: string
   effectDir: string
   input: JsonRecord
-  video: Video | null
+  video: KitVideoInfo | null
   workDir: string
 }): Promise<ToolAnswer & { json: JsonRecord }> {
   const { input, video, workDir } = options
@@ -94,23 +93,24 @@ export async function renderEffect(options: {
     const { canvas } = drawing
     const wanted = Array.isArray(input.cues) ? input.cues : null
     const cues = wanted ? drawing.cues.filter(cue => wanted.includes(cue.id)) : drawing.cues
+    const { fps } = video ?? canvas
+    const cueAt = (t: number) => {
+      const frame = frameAt(t, fps)
+      return cues.find(cue => frameAt(cue.start, fps) <= frame && frame / fps < exactTime(cue.end, fps))
+    }
     const asked = timesIn(input)
-    const shots = (
-      asked.length > 0 ? asked.map(t => ({ t, cue: cueAt(cues, t) })) : firstOfEachClass(cues)
-    ).slice(0, MAX_TIMES)
+    const shots = (asked.length > 0 ? asked.map(t => ({ t, cue: cueAt(t) })) : firstOfEachClass(cues)).slice(
+      0,
+      MAX_TIMES,
+    )
     if (shots.length === 0) throw new Error('content.json has no cue to draw')
 
     const cell = even(Math.min(canvas.width, video ? MAX_EDGE / 3 : MAX_EDGE))
     const cellHeight = even((cell * canvas.height) / canvas.width)
     const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
-    const fileOf = (index: number) => join(workDir, `${index}-source.png`)
-    const taken = video
-      ? takeFrames(
-          video,
-          shots.map(({ t }) => t),
-          { filter: sized(video, `${canvas.width}:${canvas.height}`), fileOf },
-        )
-      : Promise.resolve()
+    const times = shots.map(({ t }) => t)
+    const size = `${canvas.width}:${canvas.height}`
+    const taken = video ? takeFrames(video, times, sized(video, size), workDir) : Promise.resolve([])
     taken.catch(() => {}) // it is awaited below, after the first rows were drawn
 
     const notes: { t: number; cue: string | null; drawn: Region | null }[] = []
@@ -119,19 +119,21 @@ export async function renderEffect(options: {
     const inSlot = slots(PICTURES_AT_ONCE)
     for (const [index, shot] of shots.entries()) {
       const { t } = shot
-      const png = await drawing.at(t, shot.cue)
+      const png = shot.cue
+        ? await drawing.draw(shot.cue, frameAt(t, fps) / fps - exactTime(shot.cue.start, fps))
+        : drawing.nothing
       const effect = join(workDir, `${index}-effect.png`)
       await writeFile(effect, png)
       const cue = shot.cue?.id ?? null
       notes.push({ t, cue, drawn: await drawnBox(png) })
-      rows.push({ t, cue, effect, source: video ? fileOf(index) : null })
+      rows.push({ t, cue, effect, index })
       if (rows.length < perPicture && index < shots.length - 1) continue
       const ready = rows.splice(0)
       const first = index + 1 - ready.length
       const made = inSlot(async () => {
-        await taken
+        const sources = await taken
         const file = join(workDir, `rows-${first}.jpg`)
-        await drawRows(ready, { canvas, cell, cellHeight, folder: workDir, first, file })
+        await drawRows(ready, sources, { canvas, cell, cellHeight, folder: workDir, first, file })
         return picture(file, 'image/jpeg', `${video ? '对比' : '特效'} ${ready.length} 个时间点`)
       })
       made.catch(() => {})
@@ -158,7 +160,11 @@ type Sheet = {
 }
 
 /** All panels of one picture in one run: a process for each would take longer than the drawing. */
-async function drawRows(rows: Row[], { canvas, cell, cellHeight, folder, first, file }: Sheet) {
+async function drawRows(
+  rows: Row[],
+  sources: string[],
+  { canvas, cell, cellHeight, folder, first, file }: Sheet,
+) {
   const inputs: string[] = []
   const graph: string[] = []
   let labels = 0
@@ -168,12 +174,13 @@ async function drawRows(rows: Row[], { canvas, cell, cellHeight, folder, first, 
   }
   const add = (path: string) => inputs.push('-i', path) / 2 - 1
 
-  for (const [row, { t, cue, effect, source }] of rows.entries()) {
+  for (const [row, { t, cue, effect, index }] of rows.entries()) {
     const drawn = add(effect)
     const grey = `color=c=0x555555:s=${canvas.width}x${canvas.height}:r=25:d=0.04,format=gbrp`
     const alone = cue === null ? `${t}s - no cue covers this time` : `${t}s ${asString(cue)} alone`
     graph.push(`${grey}[grey${row}]`)
-    if (source === null) {
+    const source = sources[index]
+    if (source === undefined) {
       graph.push(`[grey${row}][${drawn}]overlay=format=gbrp[over${row}]`)
       panel(`over${row}`, alone, `row${row}`)
       continue

@@ -145,7 +145,8 @@ async function drawContacts(info: KitVideoInfo, { windows, own, region, windowOf
 type Where = { told: boolean; windows: StudyWindow[]; left: number; region: MotionRegion | null }
 
 function headLines(info: KitVideoInfo, { told, windows, left, region }: Where): string[] {
-  const { width, height, fps, frames } = info
+  const { width, height, fps: exact, frames } = info
+  const fps = Number(exact.toFixed(6))
   const seconds = (frame: number) => time(frame, fps)
   const facts = `${width}×${height}，${fps} 帧/秒，${frames} 帧（f0–f${frames - 1}），${seconds(frames)} 秒。帧号是原视频的，从 0 数；秒 = 帧 ÷ ${fps}。`
   const lines = [`# 复刻研究：${basename(info.file)}`, '', facts, '']

@@ -19,14 +19,14 @@ const CLOSE_FRAMES = 48
 const MOST_RUNS = 90
 
 /** Frames that lie close together come out of one decode. */
-export function groupsOf(frames: readonly number[]): number[][] {
+export function groupsOf(frames: readonly number[], mostGap = CLOSE_FRAMES): number[][] {
   const groups: number[][] = []
   let runs = 0
   for (const frame of ascending(frames)) {
     const group = groups.at(-1)
     const gap = group ? frame - group.at(-1)! : Number.POSITIVE_INFINITY
     if (gap > 1) runs++
-    if (gap <= CLOSE_FRAMES && runs <= MOST_RUNS) group!.push(frame)
+    if (gap <= mostGap && runs <= MOST_RUNS) group!.push(frame)
     else {
       groups.push([frame])
       runs = 1

@@ -29,7 +29,7 @@ async function numbersOf(file: string, frames: number[]) {
 }
 
 test('a frame is found by its number wherever a read begins, and what lies outside is a hole', async () => {
-  expect(await videoInfo(steady)).toMatchObject({ frames: 400, fps: 29.97, width: 176 })
+  expect(await videoInfo(steady)).toMatchObject({ frames: 400, rate: '30000/1001', width: 176 })
   const far = [399, 0, 1, 59, 60, 61, 130, 333]
   expect(await numbersOf(steady, [...far, 400, -1])).toEqual([...far, undefined, undefined])
   const many = Array.from({ length: 200 }, (_, index) => index * 2)

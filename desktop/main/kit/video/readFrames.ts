@@ -9,20 +9,16 @@ export type Size = { width: number; height: number }
 export type RgbFrame = Uint8Array
 
 // Each thread keeps some frames: together these take the whole computer, but not all of its memory.
-const inSlot = slots(3)
+export const inSlot = slots(3)
 const THREADS = '3'
-
-// Where pictures were left out, a seek may come out behind the pause that it aimed into.
-const LONGEST_PAUSE = 5
 
 /**
  * Input and first filter of a read whose frame k is the video's frame first + k, with true time stamps. The read
  * begins at a key frame: the picture shown at that moment may have begun long before.
  */
-function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filter: string } {
-  const [numerator, denominator] = info.rate.split('/').map(Number) as [number, number]
-  const start = (first * denominator) / numerator
-  const seekTo = info.isSteady ? start : start - LONGEST_PAUSE
+export function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filter: string } {
+  const start = first / info.fps
+  const seekTo = start - info.seeksLate
   const seek = seekTo > 0 ? ['-noaccurate_seek', '-ss', secondsText(seekTo)] : []
   return {
     input: [
@@ -41,7 +37,7 @@ function readingFrom(first: number, info: KitVideoInfo): { input: string[]; filt
 }
 
 /** A filter that lets those frames through; its frame 0 is the video's frame `first`. */
-const selected = (frames: readonly number[], first = frames[0]!) =>
+export const selected = (frames: readonly number[], first = frames[0]!) =>
   `select='${runsIn(frames)
     .map(([from, to]) => `between(n,${from - first},${to - first})`)
     .join('+')}'`

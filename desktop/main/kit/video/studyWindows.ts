@@ -1,3 +1,4 @@
+import { frameAt } from '../../../../shared/frameTimes'
 import type { KitVideoInfo } from './videoInfo'
 
 /** Seconds of a video that hold the effect. */
@@ -50,7 +51,7 @@ export function windowsOf(
 function mergedSpans(spans: readonly Span[], fps: number, last: number) {
   const merged: { from: number; to: number }[] = []
   for (const span of spans.toSorted((a, b) => a.from - b.from)) {
-    const from = Math.max(0, Math.floor(span.from * fps + 0.000001))
+    const from = frameAt(span.from, fps)
     const to = Math.min(last, Math.ceil(span.to * fps - 0.000001))
     const before = merged.at(-1)
     if (before && from - before.to <= MARGIN * fps) before.to = Math.max(before.to, to)

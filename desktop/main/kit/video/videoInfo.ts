@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import type { JsonRecord } from '../../../../shared/narrow'
+import { readOnce } from '../../base/readOnce'
 import { ffprobePath, run } from '../../media/ffmpeg'
 import { lastPacketSeconds, probe } from '../../media/probe'
 import { shownPicture } from '../../media/shownPicture'
@@ -13,8 +13,8 @@ export type KitVideoInfo = {
   /** The same, as the file has it: 30000/1001. */
   rate: string
   frames: number
-  /** Whether it has a picture for each of them. */
-  isSteady: boolean
+  /** By how many seconds a seek may come out behind its aim. */
+  seeksLate: number
   duration: number
   /** The stream that holds the picture. */
   stream: number
@@ -22,33 +22,36 @@ export type KitVideoInfo = {
   shown: string[]
 }
 
-const known = new Map<string, Promise<KitVideoInfo>>()
+export const videoInfo = readOnce(read)
 
-export function videoInfo(file: string): Promise<KitVideoInfo> {
-  const { size, mtimeMs } = statSync(file)
-  const mark = `${file}\n${size} ${mtimeMs}`
-  const info = known.get(mark) ?? read(file)
-  known.set(mark, info)
-  return info
-}
+// Where pictures were left out, a seek may come out behind the pause that it aimed into.
+const LONGEST_PAUSE = 5
+// Transport streams have no list of their key frames: after a seek nothing is seen until the next one comes, which
+// may take 250 frames.
+const LONGEST_WAIT = 11
 
 async function read(file: string): Promise<KitVideoInfo> {
   const { width, height, fps, rate, duration, picture, startSeconds } = await probe(file)
-  const entries = 'stream=nb_read_packets,start_time,duration'
+  const entries = 'stream=nb_read_packets,start_time,duration:format=format_name'
   const what = ['-select_streams', String(picture.stream), '-count_packets', '-show_entries', entries]
   const answer = await run(ffprobePath(), ['-v', 'error', ...what, '-of', 'json', '-i', file])
-  const [stream = {}] = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
+  const { streams, format } = JSON.parse(answer) as { streams: JsonRecord[]; format: JsonRecord }
+  const [stream = {}] = streams
   const start = Number(stream.start_time) || startSeconds
   // Matroska files tell of each stream only when it ends, or how long it is: that depends on who wrote them.
   const seconds = Number(stream.duration) || (await lastPacketSeconds(file, picture.stream, duration)) - start
+  const packets = Number(stream.nb_read_packets) || 0
+  const { frames, isSteady } = framesOf(packets, fps, { seconds, lateSeconds: start - startSeconds })
+  const isStream = /^mpeg(ts)?$/.test(String(format.format_name))
   return {
     file,
     width,
     height,
     duration,
     rate: /^0|\/0/.test(rate) ? '30/1' : rate,
-    fps: Math.round(fps * 1000) / 1000,
-    ...framesOf(Number(stream.nb_read_packets) || 0, fps, { seconds, lateSeconds: start - startSeconds }),
+    fps,
+    frames,
+    seeksLate: isStream ? LONGEST_WAIT : isSteady ? 0 : LONGEST_PAUSE,
     stream: picture.stream,
     shown: await shownPicture(file),
   }
