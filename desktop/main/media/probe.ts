@@ -21,6 +21,8 @@ export type VideoFacts = {
    * moment, as ffmpeg does. Browsers count from the file's 0.
    */
   startSeconds: number
+  /** By how many seconds a seek may come out behind its aim. */
+  seeksLate: number
 }
 
 export type PictureFacts = {
@@ -40,6 +42,10 @@ export type PictureFacts = {
   isSqueezed: boolean
 }
 export type Matrix = 'bt601' | 'bt709' | 'smpte240m' | 'bt2020'
+
+// Transport streams have no list of their key frames: after a seek nothing is seen until the next one comes, which
+// may take 250 frames.
+const LONGEST_WAIT = 11
 
 /** Callers may ask as often as they like. */
 export const probe = readOnce(readFacts)
@@ -88,6 +94,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
       typeof name === 'string' && !/^(none|unknown)$/.test(name) ? name : null,
     ),
     startSeconds,
+    seeksLate: /^mpeg(ts)?$/.test(String(container.format_name)) ? LONGEST_WAIT : 0,
   }
 }
 

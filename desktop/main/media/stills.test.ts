@@ -61,6 +61,21 @@ test('stills keep their times where a recording stands still', async () => {
   expect(await secondsOf(one)).toBeCloseTo(1, 0)
 })
 
+test('stills of a transport stream, which has no list of its key frames, show their time', async () => {
+  const video = await make(
+    'camcorder.ts',
+    ...clock(8, '25'),
+    '-pix_fmt',
+    'yuvj420p',
+    '-c:v',
+    'libx264',
+    '-g',
+    '100',
+  )
+  const stills = await extractFrames(video, join(dir, 'camcorder'), 0, [{ first: 2, last: 6 }])
+  for (const still of stills) expect(await secondsOf(still.file)).toBeCloseTo(still.t, 0)
+})
+
 test('a show of slides has fewer frames than stills', async () => {
   const video = await make('slides.mp4', ...clock(8, '1'), '-pix_fmt', 'yuvj420p')
   const stills = await extractScan(video, join(dir, 'slides'), 0, 8, 0.5, undefined, () => {})

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path'
 import { unfinished, wholeFile } from '../../../shared/node/wholeFile'
 import { report } from '../base/report'
 import { ffmpegPath, inputOf, run, secondsText } from './ffmpeg'
-import { probe } from './probe'
+import { probe, type VideoFacts } from './probe'
 import { pictureStream, shownPicture } from './shownPicture'
 
 export type VideoStill = {
@@ -27,10 +27,19 @@ const SCAN_QUALITY = 4
 // JPEG knows but one way to write colours, that of old television.
 const AS_JPEG = 'scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p'
 
-// A picture that stands at the moment sought may have come long before it, as in screen recordings and shows of
-// slides: so reading begins at the key frame before, and every frame is there until the next one comes.
-export const soughtFrom = (seconds: number) => ['-noaccurate_seek', '-ss', secondsText(seconds)]
-export const STANDING = "fps='if(between(source_fps,20,120),source_fps,30)':start_time=0"
+/**
+ * An input argument and a first filter, after which the film begins at that moment. A picture that stands there may
+ * have come long before, as in screen recordings and shows of slides: so reading begins at the key frame before, and
+ * every frame is there until the next one comes.
+ */
+function readFrom(seconds: number, { seeksLate }: VideoFacts) {
+  const room = Math.min(seconds, seeksLate)
+  const rate = "'if(between(source_fps,20,120),source_fps,30)'"
+  return {
+    seek: ['-noaccurate_seek', '-ss', secondsText(seconds - room)],
+    standing: `fps=${rate}:start_time=${secondsText(room)},setpts=PTS-STARTPTS`,
+  }
+}
 
 type OnCount = (count: number) => void
 type Extraction = {
@@ -91,16 +100,17 @@ export async function extractScan(
 
 async function extract(file: string, folder: string, how: Extraction, stills: VideoStill[]) {
   const { every, part, first, maxEdge, quality, signal, onCount } = how
+  const facts = await probe(file, signal)
+  const { seek, standing } = readFrom(part.from, facts)
   const filters = [
-    STANDING,
+    standing,
     `trim=end=${secondsText(Math.max(0.1, part.to - part.from))}`,
     `select=gte(t\\,selected_n*${secondsText(every)})`,
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
-  const stream = pictureStream(await probe(file, signal))
   const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
-  const input = ['-y', '-loglevel', 'error', ...soughtFrom(part.from), '-i', resolve(file), ...stream]
+  const input = ['-y', '-loglevel', 'error', ...seek, '-i', resolve(file), ...pictureStream(facts)]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
   const partDir = unfinished(join(folder, 'new'))
@@ -150,11 +160,12 @@ export async function takeFrame(
   const { args: input, options } = inputOf(file)
   const room = { width: Number.POSITIVE_INFINITY, height: heightPx }
   const filters = [...(await shownPicture(file, signal, room)), AS_JPEG]
-  const stream = pictureStream(await probe(file, signal))
-  const take = (seek: number, partFile: string, ...only: string[]) => {
-    const from = seek > 0 ? soughtFrom(seek) : []
-    const shown = [...(seek > 0 ? [STANDING] : []), ...filters].join()
-    const taking = ['-y', '-loglevel', 'error', ...from, ...input, ...stream, ...only]
+  const facts = await probe(file, signal)
+  const take = (from: number, partFile: string, ...only: string[]) => {
+    const { seek, standing } = readFrom(from, facts)
+    const shown = [...(from > 0 ? [standing] : []), ...filters].join()
+    const taking = ['-y', '-loglevel', 'error', ...(from > 0 ? seek : []), ...input]
+    taking.push(...pictureStream(facts), ...only)
     const picture = ['-vf', shown, '-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2', '-update', '1', partFile]
     return run(ffmpegPath(), [...taking, ...picture], signal, undefined, options)
   }

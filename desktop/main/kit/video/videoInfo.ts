@@ -26,23 +26,18 @@ export const videoInfo = readOnce(read)
 
 // Where pictures were left out, a seek may come out behind the pause that it aimed into.
 const LONGEST_PAUSE = 5
-// Transport streams have no list of their key frames: after a seek nothing is seen until the next one comes, which
-// may take 250 frames.
-const LONGEST_WAIT = 11
 
 async function read(file: string): Promise<KitVideoInfo> {
-  const { width, height, fps, rate, duration, picture, startSeconds } = await probe(file)
-  const entries = 'stream=nb_read_packets,start_time,duration:format=format_name'
+  const { width, height, fps, rate, duration, picture, startSeconds, seeksLate } = await probe(file)
+  const entries = 'stream=nb_read_packets,start_time,duration'
   const what = ['-select_streams', String(picture.stream), '-count_packets', '-show_entries', entries]
   const answer = await run(ffprobePath(), ['-v', 'error', ...what, '-of', 'json', '-i', file])
-  const { streams, format } = JSON.parse(answer) as { streams: JsonRecord[]; format: JsonRecord }
-  const [stream = {}] = streams
+  const [stream = {}] = (JSON.parse(answer) as { streams: JsonRecord[] }).streams
   const start = Number(stream.start_time) || startSeconds
   // Matroska files tell of each stream only when it ends, or how long it is: that depends on who wrote them.
   const seconds = Number(stream.duration) || (await lastPacketSeconds(file, picture.stream, duration)) - start
   const packets = Number(stream.nb_read_packets) || 0
   const { frames, isSteady } = framesOf(packets, fps, { seconds, lateSeconds: start - startSeconds })
-  const isStream = /^mpeg(ts)?$/.test(String(format.format_name))
   return {
     file,
     width,
@@ -51,7 +46,7 @@ async function read(file: string): Promise<KitVideoInfo> {
     rate: /^0|\/0/.test(rate) ? '30/1' : rate,
     fps,
     frames,
-    seeksLate: isStream ? LONGEST_WAIT : isSteady ? 0 : LONGEST_PAUSE,
+    seeksLate: Math.max(seeksLate, isSteady ? 0 : LONGEST_PAUSE),
     stream: picture.stream,
     shown: await shownPicture(file),
   }
