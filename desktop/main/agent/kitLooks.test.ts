@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import sharp, { type OverlayOptions } from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildCore } from '../../../tools/build'
 import { openKit } from '../../../tools/openKit'
@@ -81,4 +82,26 @@ test('an agent has an effect measured and drafted, until its task is stopped', a
   setImmediate(() => stop.abort())
   await expect(stopped).rejects.toThrow('cancelled')
   expect(readdirSync(join(dir, 'agent'))).toEqual([])
+})
+
+test('a picture is studied under its own name: its colours, their places, and itself', async () => {
+  const { dir: effect } = newEffect(dir, 'Sale', { kind: 'new' }, '', { width: 320, height: 180, fps: 30 })
+  const picture = join(dir, 'Sign')
+  mkdirSync(picture)
+  writeMeta(picture, { id: 'p_sign', hub: 'get', video: '50%d off.png', group: null })
+  const bar = {
+    input: { create: { width: 160, height: 40, channels: 3, background: '#FAD214' } },
+    left: 60,
+    top: 60,
+  }
+  const wall = sharp({ create: { width: 320, height: 180, channels: 3, background: '#283C50' } })
+  await wall.composite([bar as OverlayOptions]).toFile(join(picture, '50%d off.png'))
+  const deps = { userDataDir: join(dir, 'data'), kit: kit.kit, stopOf: () => undefined }
+  const look = createLookTools(deps as never as LookDeps)
+  const task = { id: 't1', run: 'r1', tool: 'study', turn: 'chat:1', input: {} }
+  const { json, images } = await look('study', task, { effect, project: picture })
+  const { report } = json as { report: string }
+  expect(report).toMatch(/^# 复刻研究：50 d off.png/)
+  expect(report).toContain('- #FAD214：y60-99 x60-219（160×40）')
+  expect(images!.map(({ label }) => label)).toContain('大图_f0')
 })

@@ -49,6 +49,7 @@ function framesOf(window: StudyWindow, own: readonly MotionChange[], told: boole
     frames.push(...[from - 1, peak, to + 1].filter(frame => frame >= start && frame <= window.last))
     calm = to + 1
   }
-  if (calm < end) frames.push(Math.round((calm + end) / 2))
+  // A picture is a window of one frame, and a change may fill the whole window.
+  if (calm < end || frames.length === 0) frames.push(Math.round((Math.min(calm, end) + end) / 2))
   return ascending(frames)
 }
