@@ -34,7 +34,8 @@ beforeAll(async () => {
   const title = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="200"><rect width="640" height="200" fill="#4a7a9c"/>
     <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text>
     <text x="92" y="170" font-family="Liberation Serif" font-style="italic" font-size="34" fill="#fff">by the river</text>
-    <text x="330" y="50" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff">Salt &amp; <tspan fill="#e03020">Pepper</tspan></text></svg>`
+    <text x="330" y="50" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff">Salt &amp; <tspan fill="#e03020">Pepper</tspan></text>
+    <rect width="300" height="62" fill="#b4c0bc"/><text x="30" y="46" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">Jonas Weber</text></svg>`
   await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
@@ -130,12 +131,19 @@ test('the scripted agent tells fonts, their sizes and places from the picture', 
   )
 })
 
-test('a line in two colours whose blanks the reader passed over is fitted all the same', async () => {
-  const line = { text: 'Salt&Pepper', x: 451, y: 38, length: 246, height: 42, turn: 0, ink: [255, 255, 255] }
+test('letters are told apart from what has their colour, and from what the reader made of them', async () => {
+  const white = { turn: 0, ink: [255, 255, 255] }
+  const lines = [
+    { text: 'Salt&Pepper', x: 451, y: 38, length: 246, height: 42, ...white },
+    { text: 'Jonas Weber', x: 135, y: 34, length: 222, height: 42, ...white },
+  ]
   const fonts = ['Liberation Sans', 'Liberation Serif', 'DejaVu Sans'].map(family => ({ family }))
-  const { json } = await look(await letterCode({ lines: [line], fonts, weights: [400, 700] }))
-  const [found] = (json as Fitted).lines
+  const { json } = await look(await letterCode({ lines, fonts, weights: [400, 700] }))
+  const [found, outlined] = (json as Fitted).lines
   expect(found).toMatchObject({ text: 'Salt & Pepper', family: 'Liberation Sans', weight: 700 })
   expect(found!.size).toBeCloseTo(36, -0.4)
   expect(found!.score).toBeGreaterThan(0.85)
+  // The wall behind them is nearly as light.
+  expect(outlined!.size).toBeCloseTo(36, -0.4)
+  expect(outlined!.score).toBeGreaterThan(0.8)
 })

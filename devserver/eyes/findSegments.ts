@@ -45,7 +45,9 @@ export async function findSegments(
   }
   const paths = stills.map(({ path }) => path)
   const stepSeconds = stills[1] ? stills[1].seconds - stills[0]!.seconds : 0
-  const writing = joinRows(joinSame(await followWriting(paths, { stepSeconds, care, signal })))
+  const found = joinSame(await followWriting(paths, { stepSeconds, care, signal }))
+  // What was read whole while it came may have been read in pieces at rest.
+  const writing = joinSame(joinRows(found))
   const shapes = findShapes(small, writing.map(withPlate), { isDense: stepSeconds < 1 })
   return describe(stylesOf(writing, { stillCount: stills.length, stepSeconds }), shapes, {
     stills,

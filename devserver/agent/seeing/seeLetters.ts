@@ -21,7 +21,7 @@ import {
   wordPixels,
   wordsWithRoom,
 } from './letters/letterMasks'
-import { type Highlight, seeHighlight, seeWordBox, type WordBox } from './letters/seeHighlight'
+import { type Highlight, seeHighlight, seeWordBox, type WordBox, watch } from './letters/seeHighlight'
 import { noMove } from './motion/fitMotion'
 import { noPieces } from './motion/pieces'
 import { seeArrivals } from './motion/seeArrivals'
@@ -71,25 +71,32 @@ export async function seeLetters(
   const own = hasChinese(text) ? [] : ownFonts()
   const read = await readWriting(film, main)
   const settled = read.seconds
+  // The letters take a while to measure: what is looked at next comes in the meantime.
+  const soon = [
+    film.close([settled, ...empties], read.area),
+    film.small([settled, ...empties.slice(0, 1)].map(film.frameAt)),
+    ...(/\s/.test(text.trim()) || main.lines.length > 1 ? [watch(film, read.area, main.from, main.to)] : []),
+  ]
+  for (const look of soon) look.catch(() => {}) // told when it is waited for
+  let letters = await fitText(read, {
+    fonts: [
+      ...own.map(({ family, data }) => ({ family, data })),
+      ...systemFamilies(text).map(family => ({ family })),
+    ],
+    weights: [400, 700, 900],
+  })
   let fonts: StudiedFont[] = []
-  const fitAll = () =>
-    fitText(read, {
-      fonts: [
-        ...fonts.map(({ family }) => ({ family, isFace: true })),
-        ...own.map(({ family, data }) => ({ family, data })),
-        ...systemFamilies(text).map(family => ({ family })),
-      ],
-      weights: [400, 700, 900],
-    })
-  let letters = await fitAll()
   // The study looks through all fonts of the computer, which takes as long as everything else.
   if (letters.lines.some(({ score }) => score < knownFont)) {
     fonts = await studiedFonts()
-    if (fonts.length > 0) letters = await fitAll()
+    const asked = fonts.map(({ family }) => ({ family, isFace: true }))
+    const studied = fonts.length > 0 ? await fitText(read, { fonts: asked, weights: [400] }) : letters
+    if (meanScore(studied) > meanScore(letters)) letters = studied
   }
   const { writing, lines, mask } = letters
   const widest = lines.reduce((one, other) => (other.width > one.width ? other : one))
-  const face = { family: widest.family, weight: widest.weight, italic: widest.italic }
+  const { family, weight, italic, isKerned } = widest
+  const face = { family, weight, italic, isKerned }
   const ownFont = own.find(({ family }) => family === face.family)
   const fileOf = (font: string) => [...fonts, ...own].find(({ family }) => family === font)?.file
   const file = fileOf(face.family)
@@ -127,6 +134,8 @@ export async function seeLetters(
   }
   // A word that changes colour would look like one that comes.
   const spoken = { from: main.from, to: main.to, base: look.fill[0] }
+  const resting = steadyOf(main, letters)
+  resting.catch(() => {}) // told when it is waited for
   const highlight = isMixed ? null : await seeHighlight(film, writing.area, pixels, spoken)
   const wordInks = pixels.map((words, index) =>
     highlight ? null : inksOf(words, inks[index]!, own => medianColour(picture!, own)),
@@ -142,7 +151,7 @@ export async function seeLetters(
         to: main.to,
         ...boxed,
       })
-  const steady = highlight ? null : await steadyOf(main, letters)
+  const steady = highlight ? null : await resting
   const rimPx = look.stroke ? Math.round(look.stroke.width / 2 + 0.5) : 0
   const motion =
     empty === undefined
@@ -258,7 +267,8 @@ export async function seeLetters(
     })
   }
   return {
-    font: { ...face, ...(file && { file }) },
+    font: { family, weight, italic, ...(file && { file }) },
+    isKerned,
     size: widest.size,
     spacing: widest.spacing,
     wordSpacing: widest.wordSpacing,
@@ -361,6 +371,8 @@ const roomIn = (
   below: box.bottom - letters.last,
   round,
 })
+
+const meanScore = ({ lines }: Letters) => lines.reduce((sum, { score }) => sum + score, 0) / lines.length
 
 const isSameFace = (one: FittedLine, other: FittedLine) =>
   one.family === other.family && one.weight === other.weight && one.italic === other.italic

@@ -106,6 +106,7 @@ export type LetterFeatures = {
   hasWordBox: boolean
   /** Words of one line in several colours. */
   hasWordInks: boolean
+  isKerned: boolean
   by: 'all' | 'line' | 'word' | 'letter'
 }
 
@@ -121,7 +122,7 @@ export function letterSource(has: LetterFeatures): string {
     fontStyle: line.slant ?? text('font-style'),
     letterSpacing: \`\${text('letter-spacing')}em\`,
     wordSpacing: \`\${text('word-spacing')}em\`,
-    whiteSpace: 'pre' as const,`
+    whiteSpace: 'pre' as const,${when(!has.isKerned, "\n    fontKerning: 'none' as const,")}`
 
   return `import { useCurrentFrame, useVideoConfig } from 'remotion'
 import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './kit'
@@ -150,7 +151,7 @@ export function Effect({ cue }: { cue: Cue }) {
     pen.font = \`\${line.slant ?? text('font-style')} \${line.weight ?? text('font-weight')} 100px \${familyOf(line)}\`
     pen.letterSpacing = \`\${text('letter-spacing') * 100}px\`
     pen.wordSpacing = \`\${text('word-spacing') * 100}px\`
-    return (pen.measureText(words).width * size) / 100
+${when(!has.isKerned, "    pen.fontKerning = 'none'\n")}    return (pen.measureText(words).width * size) / 100
   }
   const rows: Line[] = cue.lines ?? []
   const middleX = cue.x ?? text('x')

@@ -34,6 +34,8 @@ export type SeenLetters = Omit<Seen, 'cues'> & {
   size: number
   spacing: number
   wordSpacing: number
+  /** Whether its letters stand as close as the font wishes. */
+  isKerned: boolean
   colors: [string, string]
   edge: { color: string; width: number } | null
   shadow: { color: string; x: number; y: number; blur: number } | null
@@ -308,6 +310,7 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
     hasShadow: shadow !== null,
     highlight: highlight && (highlight.stays ? 'stays' : 'passes'),
     hasWordBox: wordBox !== null,
+    isKerned: seen.isKerned,
     hasWordInks: seen.cues.some(({ lines }) => lines.some(({ inks }) => inks)),
   }
   const sources = { 'src/Effect.tsx': letterSource(features) }

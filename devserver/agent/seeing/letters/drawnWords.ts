@@ -3,10 +3,9 @@
 import { fromBase64 } from '../../../../in-page/letters/fromBase64'
 import { installedFont, loadFont } from '../../../../in-page/letters/loadFonts'
 import { createPen, type InkBox, inkBox, pixelsOf } from '../../../../in-page/letters/pen'
-import type { LetterAsk } from './letterAsk'
+import type { Face, LetterAsk } from './letterAsk'
 import type { Patch } from './patch'
 
-export type Face = { family: string; weight: number; italic: boolean }
 /** Middle of the advance and of the letters' height, in patch pixels; spacing and the gap added between words in em. */
 export type Place = { x: number; y: number; size: number; spacing: number; gap: number }
 export type Fit = { face: Face; place: Place; score: number }
@@ -39,10 +38,11 @@ export function isHere({ family, data }: LetterAsk['fonts'][number], text: strin
 export const EM = 100
 let shown = ''
 export function take(face: Face, spacing: number, gap: number) {
-  const key = `${face.family} ${face.weight} ${face.italic} ${spacing} ${gap}`
+  const key = `${face.family} ${face.weight} ${face.italic} ${face.isKerned} ${spacing} ${gap}`
   if (key === shown) return
   shown = key
   pen.font = fontOf(face, EM)
+  pen.fontKerning = face.isKerned ? 'auto' : 'none'
   pen.letterSpacing = `${spacing * EM}px`
   pen.wordSpacing = `${gap * EM}px`
 }
@@ -87,4 +87,25 @@ export function scoreOf(text: string, face: Face, place: Place, { width, height,
   }
   const spread = (sumAA - (sumA * sumA) / count) * (sumBB - (sumB * sumB) / count)
   return spread > 0 ? (sumAB - (sumA * sumB) / count) / Math.sqrt(spread) : 0
+}
+
+/** Whether the font has letters of the text stand closer than their widths say. */
+export function isKernable(text: string, face: Face): boolean {
+  if (!face.isKerned) return false
+  const [kerned, loose] = [true, false].map(isKerned => {
+    take({ ...face, isKerned }, 0, 0)
+    return pen.measureText(text).width
+  })
+  return Math.abs(kerned! - loose!) > 1
+}
+
+/** Equal for faces that draw the text alike. */
+export function printOf(text: string, face: Face): string {
+  const [width, height] = [240, 24]
+  const size = Math.min(20, (width * 1.8) / text.length)
+  const place = { x: width / 2, y: height / 2, size, spacing: 0, gap: 0 }
+  const pixels = drawn(text, face, place, width, height)
+  let print = ''
+  for (let at = 3; at < pixels.length; at += 4) print += String.fromCharCode(pixels[at]!)
+  return print
 }

@@ -2,8 +2,8 @@
 
 import { climb } from '../../../../in-page/letters/climb'
 import { inkBox } from '../../../../in-page/letters/pen'
-import { EM, type Face, type Fit, type Place, pen, scoreOf, take } from './drawnWords'
-import type { LetterLine } from './letterAsk'
+import { EM, type Fit, type Place, pen, scoreOf, take } from './drawnWords'
+import type { Face, LetterLine } from './letterAsk'
 import type { Patch } from './patch'
 
 export function fitNear(
@@ -65,6 +65,18 @@ export function startsFor(text: string, face: Face, patch: Patch, line: LetterLi
     bySize(right + 1 - left, (left + right + 1) / 2),
     ...[0.84, 0.92, 1].map(part => bySize(line.length * perPx * part, width / 2)),
   ]
+}
+
+/**
+ * The same words over the same length with more space between their letters, which are smaller then. No small steps lead
+ * from one to the other.
+ */
+export function respaced(text: string, { face, place }: Fit, spacing: number): Place {
+  take(face, 0, 0)
+  const [length, gaps] = [inkBox(pen, text).width / EM, Math.max(1, text.length - 1)]
+  const size = (place.size * (length + place.spacing * gaps)) / (length + spacing * gaps)
+  // The last letter has its space too.
+  return { ...place, size, spacing, x: place.x + (spacing * size - place.spacing * place.size) / 2 }
 }
 
 export const best = (fits: Fit[]) => fits.reduce((one, other) => (other.score > one.score ? other : one))

@@ -52,6 +52,7 @@ function placed(
   brush.translate(x - frame.x0, y - frame.y0)
   brush.rotate(line.turn)
   brush.font = fontOf(face, size)
+  brush.fontKerning = face.isKerned ? 'auto' : 'none'
   brush.letterSpacing = `${place.spacing * size}px`
   brush.wordSpacing = `${place.gap * size}px`
   brush.fillText(line.text, 0, 0)

@@ -1,25 +1,31 @@
 // Finds the font, size and place of one line.
 
-import { type Face, type Fit, isHere, type Place, scoreOf } from './drawnWords'
-import { best, fitNear, startsFor } from './findPlace'
-import { between, inkOf, inkUnder, secondInk } from './ink'
-import type { LetterAsk, LetterLine, PageFrame } from './letterAsk'
+import { type Fit, isHere, isKernable, type Place, printOf, scoreOf } from './drawnWords'
+import { best, fitNear, respaced, startsFor } from './findPlace'
+import { between, inkOf, inkUnder, paintOf } from './ink'
+import type { Face, LetterAsk, LetterLine, PageFrame } from './letterAsk'
 import { withBlanks, withMarks, withSpacedMarks } from './misread'
-import { compareTo, type Patch, patchOf } from './patch'
+import { compareTo, type Patch, PLAIN, patchOf } from './patch'
 
 export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch }
 
 /** Upright letters are by far the more usual ones. */
 const leaningDoubt = 0.03
+const looseDoubt = 0.005
 const blankLead = 0.02
 /** Letters in one colour mostly fit better than that. */
-const poorScore = 0.7
-const worth = ({ face, score }: Fit) => score - (face.italic ? leaningDoubt : 0)
+const poorScore = 0.8
+/** Letters that stand as their font has them mostly fit better than that. */
+const plainScore = 0.85
+/** In em. */
+const spacings = [0.05, 0.12, 0.22]
+const worth = ({ face, score }: Fit) =>
+  score - (face.italic ? leaningDoubt : 0) - (face.isKerned ? 0 : looseDoubt)
 const byWorth = (a: Fit, b: Fit) => worth(b) - worth(a)
 
 export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Face[]): FoundLine {
   const small = patchOf(frame, asRead, 26)
-  const ink = inkOf(asRead, small, faces.length === 1)
+  let ink = inkOf(asRead, small, faces.length === 1)
   compareTo(small, () => ink)
   const texts = withSpacedMarks(asRead.text)
   const fitTexts = () =>
@@ -28,20 +34,23 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
       .map(line => ({ line, fits: fitFaces(line, faces, small) }))
       .reduce((one, other) => (worth(other.fits[0]!) > worth(one.fits[0]!) + blankLead ? other : one))
   let read = fitTexts()
-  const second =
-    faces.length > 1 && read.fits[0]!.score < poorScore ? secondInk({ ...asRead, ink }, texts, small) : null
-  compareTo(small, () => ink, second)
-  if (second) read = fitTexts()
-  let { fits } = read
+  let paint = PLAIN
+  if (read.fits[0]!.score < poorScore) ({ ink, paint } = paintOf({ ...asRead, ink }, texts, small))
+  compareTo(small, () => ink, paint)
+  if (paint !== PLAIN) read = fitTexts()
+  let fits = withSpace(read.line.text, read.fits, small)
   const line = withBlanks(read.line, fits[0]!, small)
   const { text } = line
-  if (text !== read.line.text) fits = fitFaces(line, faces, small)
+  if (text !== read.line.text) fits = withSpace(text, fitFaces(line, faces, small), small)
   // The first guess of the ink may be a mixture with what lies around the letters.
-  const inkAt = (fit: Fit, patch: Patch) => (second ? () => ink : between(inkUnder(line, fit, patch)))
-  compareTo(small, inkAt(fits[0]!, small), second)
+  const inkAt = (fit: Fit, patch: Patch) => (paint.second ? () => ink : between(inkUnder(line, fit, patch)))
+  compareTo(small, inkAt(fits[0]!, small), paint)
   fits = fits
     .slice(0, 20)
-    .map(({ face, place }) => fitNear(text, face, place, small, 9, true))
+    .flatMap(fit =>
+      isKernable(text, fit.face) ? [fit, { ...fit, face: { ...fit.face, isKerned: false } }] : [fit],
+    )
+    .map(({ face, place }) => fitNear(text, face, place, small, 5, true))
     .sort(byWorth)
 
   const large = patchOf(frame, line, 90)
@@ -53,29 +62,45 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     spacing,
     gap,
   })
-  compareTo(large, inkAt({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large), second)
-  const closest = fits
+  compareTo(large, inkAt({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large), paint)
+  const fitLarge = ({ face, place }: Pick<Fit, 'face' | 'place'>, rounds: number) =>
+    fitNear(text, face, place, large, rounds, true)
+  const rough = fits
     .slice(0, 7)
-    .map(({ face, place }) => fitNear(text, face, enlarged(place), large, 14, true))
+    .map(({ face, place }) => fitLarge({ face, place: enlarged(place) }, 3))
     .sort(byWorth)
   // Small letters tell their family, but not always how heavy they are.
-  const { face, place } = closest[0]!
-  const kin = faces.filter(other => other.family === face.family && other !== face)
-  const [fit] = [closest[0]!, ...kin.map(other => fitNear(text, other, place, large, 14, true))].sort(byWorth)
+  const { face, place } = rough[0]!
+  const kin = faces
+    .map(other => ({ ...other, isKerned: face.isKerned }))
+    .filter(other => other.family === face.family && !isSame(other, face))
+    .map(other => fitLarge({ face: other, place }, 3))
+  const [fit] = [...rough, ...kin]
+    .sort(byWorth)
+    .slice(0, 3)
+    .map(one => fitLarge(one, 14))
+    .sort(byWorth)
   return withMarks(line, unspaced(text, fit!, large), large)
 }
 
 /** The faces that the page can draw the text in. */
 export function facesFor({ fonts, weights, known }: LetterAsk, text: string): Face[] {
   if (known) return [known]
-  return fonts
+  const all = fonts
     .filter(font => isHere(font, text))
     .flatMap(({ family, data, isFace }) => {
-      const upright = (data || isFace ? [400] : weights).map(weight => ({ family, weight, italic: false }))
+      const upright = (data || isFace ? [400] : weights).map(weight => ({
+        family,
+        weight,
+        italic: false,
+        isKerned: true,
+      }))
       // A face that leans has a name of its own, and the heaviest ones never do.
       const leaning = isFace ? [] : upright.filter(({ weight }) => weight < 900)
       return [...upright, ...leaning.map(face => ({ ...face, italic: true }))]
     })
+  // One font may answer to many names and weights.
+  return [...new Map(all.toReversed().map(face => [printOf(text, face), face])).values()].reverse()
 }
 
 function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[] {
@@ -85,12 +110,27 @@ function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[]
     )
     return fitNear(line.text, face, best(starts).place, patch, 4, false)
   })
-  // One font may answer to many names.
-  return fits.sort(byWorth).filter(({ score }, index) => score !== fits[index - 1]?.score)
+  return fits.sort(byWorth)
+}
+
+/** The same faces once more with more space between their letters, unless they fit without. */
+function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
+  if (fits[0]!.score > plainScore) return fits
+  const spaced = fits.map(fit => {
+    const starts = spacings.map(spacing => {
+      const place = respaced(text, fit, spacing)
+      return { ...fit, place, score: scoreOf(text, fit.face, place, patch) }
+    })
+    return fitNear(text, fit.face, best(starts).place, patch, 4, true)
+  })
+  return [...fits, ...spaced].sort(byWorth)
 }
 
 /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
 function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
-  const plain = fitNear(text, spaced.face, { ...spaced.place, spacing: 0, gap: 0 }, patch, 10, false)
+  const plain = fitNear(text, spaced.face, { ...respaced(text, spaced, 0), gap: 0 }, patch, 10, false)
   return plain.score > spaced.score - 0.004 ? plain : spaced
 }
+
+const isSame = (one: Face, other: Face) =>
+  one.family === other.family && one.weight === other.weight && one.italic === other.italic

@@ -1,9 +1,9 @@
 // The colour of the letters.
 
-import { drawn, type Face, type Fit } from './drawnWords'
+import { drawn, type Fit } from './drawnWords'
 import { best, fitNear, startsFor } from './findPlace'
-import type { LetterLine } from './letterAsk'
-import { compareTo, type Patch } from './patch'
+import type { Face, LetterLine } from './letterAsk'
+import { compareTo, type Paint, type Patch, PLAIN } from './patch'
 
 /** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
 export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[] {
@@ -16,16 +16,30 @@ export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[
   return tried.reduce((one, other) => (other.score > one.score ? other : one)).ink
 }
 
-/** Some words of a line may have a colour of their own: then both together are shaped more like words. */
-export function secondInk(line: LetterLine, texts: readonly string[], patch: Patch): number[] | null {
-  const { ink } = line
-  const score = (second: number[] | null) =>
-    Math.max(...texts.map(text => scoreWith({ ...line, text }, patch, ink, second)))
-  const pairs = commonIn(patch)
-    .filter(other => other.some((value, channel) => Math.abs(value - ink[channel]!) > LEAST_APART))
-    .map(second => ({ second, score: score(second) }))
-  const none = { second: null, score: score(null) + PAIR_LEAD }
-  return [none, ...pairs].reduce((one, other) => (other.score > one.score ? other : one)).second
+/**
+ * How the line is painted when its one colour is not shaped like the words: some of them may have another, or what lies
+ * behind them has the same.
+ */
+export function paintOf(
+  line: LetterLine,
+  texts: readonly string[],
+  patch: Patch,
+): { ink: number[]; paint: Paint } {
+  const scored = (ink: number[], paint: Paint) => ({
+    ink,
+    paint,
+    score: Math.max(...texts.map(text => scoreWith({ ...line, text }, patch, ink, paint))),
+  })
+  const common = commonIn(patch)
+  const isApart = (other: number[]) =>
+    other.some((value, channel) => Math.abs(value - line.ink[channel]!) > LEAST_APART)
+  const plain = scored(line.ink, PLAIN)
+  plain.score += OTHER_LEAD
+  return [
+    plain,
+    ...[line.ink, ...common.filter(isApart)].map(ink => scored(ink, { ...PLAIN, isOutlined: true })),
+    ...common.filter(isApart).map(second => scored(line.ink, { ...PLAIN, second })),
+  ].reduce((one, other) => (other.score > one.score ? other : one))
 }
 
 /** The colours that most of the line's middle has. */
@@ -44,11 +58,11 @@ function commonIn(patch: Patch): number[][] {
     .map(([count, red, green, blue]) => [red! / count!, green! / count!, blue! / count!])
 }
 
-const plain: Face = { family: 'Arial', weight: 700, italic: false }
+const plain: Face = { family: 'Arial', weight: 700, italic: false, isKerned: true }
 
 /** How much like the words the pixels of that colour are shaped. */
-function scoreWith(line: LetterLine, patch: Patch, ink: number[], second: number[] | null = null): number {
-  compareTo(patch, () => ink, second)
+function scoreWith(line: LetterLine, patch: Patch, ink: number[], paint = PLAIN): number {
+  compareTo(patch, () => ink, paint)
   const fits = startsFor(line.text, plain, patch, line).map(place =>
     fitNear(line.text, plain, place, patch, 3, true),
   )
@@ -56,7 +70,7 @@ function scoreWith(line: LetterLine, patch: Patch, ink: number[], second: number
 }
 
 const LEAST_APART = 90
-const PAIR_LEAD = 0.1
+const OTHER_LEAD = 0.1
 
 /**
  * The colour of the letters in the upper and the lower half of where they now seem to be. Unless they fit, what lies

@@ -11,6 +11,8 @@ export type LetterLine = {
   /** The colour that the line seems to have. */
   ink: number[]
 }
+/** `isKerned`: some pairs of letters stand closer, as the font wishes. Not every program that letters videos does so. */
+export type Face = { family: string; weight: number; italic: boolean; isKerned: boolean }
 export type LetterAsk = {
   lines: LetterLine[]
   /**
@@ -20,13 +22,10 @@ export type LetterAsk = {
   fonts: { family: string; data?: string; isFace?: boolean }[]
   weights: number[]
   /** A font that was settled on before: only size and place are looked for. */
-  known?: { family: string; weight: number; italic: boolean }
+  known?: Face
 }
-export type FittedLine = {
+export type FittedLine = Face & {
   text: string
-  family: string
-  weight: number
-  italic: boolean
   size: number
   /** In em, as the next one. */
   spacing: number

@@ -1,14 +1,17 @@
 // Readers of text pass over blanks and marks. The letters' own font tells what stands there.
 
-import { inkBox } from '../../../../in-page/letters/pen'
+import { inkBox, pixelsOf } from '../../../../in-page/letters/pen'
 import { drawn, EM, type Fit, middleOf, type Place, pen, take } from './drawnWords'
 import { fitNear, startsFor } from './findPlace'
 import type { LetterLine } from './letterAsk'
 import type { Patch } from './patch'
 
-/** Readers pass over the blanks between Chinese signs: where one lets the letters fit better, there is one. */
-export function withBlanks(line: LetterLine, { face, place }: Fit, patch: Patch): LetterLine {
-  if (!/[\u3040-\u30ff\u3400-\u9fff]/.test(line.text)) return line
+/**
+ * Readers pass over the blanks between Chinese signs, and some between words: where one lets the letters fit better,
+ * there is one.
+ */
+export function withBlanks(line: LetterLine, { face, place, score }: Fit, patch: Patch): LetterLine {
+  if (!/[\u3040-\u30ff\u3400-\u9fff]/.test(line.text) && score > WHOLE_FIT) return line
   let best = { line, score: fitNear(line.text, face, place, patch, 3, false).score }
   for (let blanks = 0; blanks < 3; blanks++) {
     const { text } = best.line
@@ -24,33 +27,80 @@ export function withBlanks(line: LetterLine, { face, place }: Fit, patch: Patch)
   return best.line
 }
 
-/** Readers often pass over the blanks beside "&" or "·", and never tell one blank from two. */
+/** Words that were read whole mostly fit better than that. */
+const WHOLE_FIT = 0.87
+
+/** Readers often pass over the blanks beside "&" or "·", never tell one blank from two, and take "–" for "-". */
 export const withSpacedMarks = (text: string): string[] => [
   text,
+  ...(text.includes(' - ') ? [text.replaceAll(' - ', ' – ')] : []),
   ...['', ' ', '  ']
     .map(blank => text.trim().replace(/(?<=\S)\s*([&·•|–—+])\s*(?=\S)/gu, `${blank}$1${blank}`))
     .filter(other => other !== text),
 ]
 
+/** What readers take for a plain letter. */
+const marked: Record<string, string> = {
+  ...{ a: 'äàáâåã', e: 'éèêë', o: 'öóòôõ', u: 'üúùû', c: 'ç', n: 'ñ' },
+  ...{ A: 'ÄÀÁÂÅÃ', E: 'ÉÈÊË', O: 'ÖÓÒÔÕ', U: 'ÜÚÙÛ', C: 'Ç', N: 'Ñ' },
+}
+
 /** Readers pass over the dots of "ä" and take "ß" for "B". The letters' own font tells what stands there. */
 export function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
-  const marked: Record<string, string> = { a: 'ä', o: 'ö', u: 'ü', A: 'Ä', O: 'Ö', U: 'Ü', B: 'ß' }
   let best = { line, fit, patch }
   for (const [index, letter] of [...line.text].entries()) {
-    const other = marked[letter]
-    if (!other || (letter === 'B' && !/\p{Ll}/u.test(line.text[index - 1] ?? ''))) continue
     const { text } = best.line
+    const isInWord = /\p{Ll}/u.test(text[index - 1] ?? '')
+    const other = letter === 'B' && isInWord ? 'ß' : markedAs(text, index, best.fit, patch)
+    if (!other) continue
     const changed = text.slice(0, index) + other + text.slice(index + 1)
-    const place = placeLike(best.fit, text, changed)
-    const before = drawn(text, fit.face, best.fit.place, patch.width, patch.height)
-    const after = drawn(changed, fit.face, place, patch.width, patch.height)
-    const again = fitNear(changed, fit.face, place, patch, 6, false)
+    const again = fitNear(changed, fit.face, placeLike(best.fit, text, changed), patch, 6, false)
     // These two are hardly told apart by their ink, but few words have a "B" in them.
-    const isThere = other === 'ß' ? again.score > best.fit.score - 0.01 : hasInkOf(after, before, patch)
-    if (!isThere) continue
+    if (other === 'ß' && again.score <= best.fit.score - 0.01) continue
     best = { line: { ...line, text: changed }, fit: again, patch }
   }
   return best
+}
+
+/** The letter with the mark that is seen above or below it. */
+function markedAs(text: string, index: number, { face, place }: Fit, patch: Patch): string | null {
+  const letter = text[index]!
+  const others = marked[letter]
+  if (!others) return null
+  const { width, height, likeness } = patch
+  const whole = drawn(text, face, place, width, height)
+  const scale = place.size / EM
+  const box = inkBox(pen, text)
+  const at = {
+    x: place.x + (inkBox(pen, text.slice(0, index)).advance - box.advance / 2) * scale,
+    y: place.y + middleOf(box) * scale,
+    scaleX: scale,
+    scaleY: scale,
+  }
+  // Drawn alone: beside a marked letter, others may stand closer or further away.
+  const plain = pixelsOf(pen, letter, at, width, height)
+  const marks = [...others].map(other => {
+    const pixels = pixelsOf(pen, other, at, width, height)
+    const added: number[] = []
+    for (let pixel = 0; pixel < width * height; pixel++)
+      if (pixels[pixel * 4 + 3]! > 200 && plain[pixel * 4 + 3]! < 50) added.push(pixel)
+    return { other, added }
+  })
+  const mean = (pixels: readonly number[]) =>
+    pixels.reduce((sum, pixel) => sum + likeness[pixel]!, 0) / Math.max(1, pixels.length)
+  const places = new Set(marks.flatMap(({ added }) => added))
+  const seen = marks.map(({ other, added }) => {
+    const own = new Set(added)
+    const around = added
+      .flatMap(pixel => [-4, 4, -4 * width, 4 * width].map(step => pixel + step))
+      .filter(pixel => pixel >= 0 && pixel < width * height && !own.has(pixel) && !whole[pixel * 4 + 3])
+    const [ink, beside] = [mean(added), mean(around)]
+    // Dots are small and soft: even true ones are seldom as clear as letters.
+    const isThere = added.length > 5 && ink > 0.35 && beside < 0.2
+    return { other, lead: isThere ? ink - mean([...places].filter(pixel => !own.has(pixel))) : 0 }
+  })
+  const best = seen.reduce((one, next) => (next.lead > one.lead ? next : one))
+  return best.lead > 0 ? best.other : null
 }
 
 /** Where another text begins at the same place, on the same baseline. */
@@ -63,22 +113,4 @@ function placeLike({ face, place }: Fit, text: string, other: string): Place {
     x: place.x + ((next.advance - one.advance) / 2) * scale,
     y: place.y + (middleOf(one) - middleOf(next)) * scale,
   }
-}
-
-/** Whether what is drawn only now is seen too, and stands out from what is around it. */
-function hasInkOf(
-  after: Uint8ClampedArray,
-  before: Uint8ClampedArray,
-  { width, height, likeness }: Patch,
-): boolean {
-  const added: number[] = []
-  for (let at = 0; at < width * height; at++)
-    if (after[at * 4 + 3]! > 200 && before[at * 4 + 3]! < 50) added.push(at)
-  const around = added
-    .flatMap(at => [-4, 4, -4 * width, 4 * width].map(step => at + step))
-    .filter(at => at >= 0 && at < width * height && after[at * 4 + 3]! === 0)
-  const mean = (places: number[]) =>
-    places.reduce((sum, at) => sum + likeness[at]!, 0) / Math.max(1, places.length)
-  // Dots are small and soft: even true ones are seldom as clear as letters.
-  return added.length > 5 && mean(added) > 0.35 && mean(around) < 0.2
 }

@@ -50,8 +50,16 @@ export function patchOf(frame: PageFrame, line: LetterLine, linePx: number): Pat
   return { width, height, perPx, rgb, likeness: new Float32Array(width * height) }
 }
 
+/** `second`: the colour of some words. `isOutlined`: what has the ink's colour beyond the outline is no ink. */
+export type Paint = { second: number[] | null; isOutlined: boolean }
+export const PLAIN: Paint = { second: null, isOutlined: false }
+
 /** How much each pixel looks like the ink, which may change from top to bottom. */
-export function compareTo(patch: Patch, inkAt: (row: number) => number[], second?: number[] | null) {
+export function compareTo(
+  patch: Patch,
+  inkAt: (row: number) => number[],
+  { second, isOutlined }: Paint = PLAIN,
+) {
   const { width, height, rgb, likeness } = patch
   for (let y = 0; y < height; y++) {
     const ink = inkAt(y / height)
@@ -67,4 +75,28 @@ export function compareTo(patch: Patch, inkAt: (row: number) => number[], second
       likeness[at] = Math.max(0, 1 - gap / 110)
     }
   }
+  if (isOutlined) clearAround(patch)
 }
+
+/** Takes away what can be reached from the edges of the patch without crossing an outline. */
+function clearAround({ width, height, likeness }: Patch) {
+  const edges = [...likeness.slice(0, width), ...likeness.slice(-width)].sort((a, b) => a - b)
+  // Thin outlines are mixed with what is beside them, and seem the lighter the lighter that is.
+  const least = Math.max(LEAST_LIKE, 0.3 * edges[width]!)
+  const open: number[] = []
+  const reach = (pixel: number) => {
+    if (likeness[pixel]! < least) return
+    likeness[pixel] = 0
+    open.push(pixel)
+  }
+  for (let x = 0; x < width; x++) for (const y of [0, height - 1]) reach(y * width + x)
+  for (let y = 0; y < height; y++) for (const x of [0, width - 1]) reach(y * width + x)
+  for (let pixel = open.pop(); pixel !== undefined; pixel = open.pop()) {
+    const x = pixel % width
+    if (x > 0) reach(pixel - 1)
+    if (x < width - 1) reach(pixel + 1)
+    if (pixel >= width) reach(pixel - width)
+    if (pixel + width < width * height) reach(pixel + width)
+  }
+}
+const LEAST_LIKE = 0.05

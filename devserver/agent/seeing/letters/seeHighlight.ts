@@ -16,8 +16,8 @@ export type Highlight = {
 
 const moments = 32
 
-/** The part of the time from one to the other at which it was looked at: evenly, never at the ends. */
-async function watch(film: Film, area: Area, from: number, to: number) {
+/** Looks evenly from one time to the other, never at the ends. */
+export async function watch(film: Film, area: Area, from: number, to: number) {
   const seconds = Array.from(
     { length: moments },
     (_, index) => from + ((index + 0.5) / moments) * (to - from),
