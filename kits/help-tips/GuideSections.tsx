@@ -75,7 +75,7 @@ function Lines({ doc, section, next }: { doc: GuideDoc; section: GuideSection; n
 }
 
 /** A question mark that explains what it stands beside. */
-export const HelpTip = ({ text }: { text: string }) => (
+const HelpTip = ({ text }: { text: string }) => (
   <Tooltip.Provider delayDuration={200} disableHoverableContent>
     <Tooltip.Root>
       <Tooltip.Trigger asChild>

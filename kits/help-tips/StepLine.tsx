@@ -2,7 +2,7 @@
 import { Check, TriangleAlert } from 'lucide-react'
 import { type RefObject, useEffect, useRef } from 'react'
 import { cn } from '../cn'
-import { followNext, followStep, soughtName, soughtStore } from './followStep'
+import { followNext, followStep, soughtStore } from './followStep'
 import type { GuideLine } from './guideMarkdown'
 import { lineDone, markKey, stepTargets } from './guideSteps'
 import { type GuideDoc, guideStore, isDoneIn, markOf, nextStepStore, setMark } from './guideStore'
@@ -71,7 +71,7 @@ export function StepLine(props: { doc: GuideDoc; line: GuideLine; number: number
                 mark === 'done'
                   ? 'text-muted-foreground'
                   : cn('underline underline-offset-2', mark === 'missing' ? 'text-warning' : 'text-brand'),
-                sought === soughtName(doc, key) && 'bg-brand/15',
+                sought?.doc === doc.id && sought.key === key && 'bg-brand/15',
               )}
             >
               {mark === 'done' && '✓ '}

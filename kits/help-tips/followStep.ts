@@ -10,9 +10,8 @@ import { createStore } from './store'
 const CHAIN_DELAY_MS = 200
 const OPTIONAL_WAIT_MS = 800
 
-/** The word whose control is looked for right now. */
-export const soughtStore = createStore<string | null>(null)
-export const soughtName = (doc: GuideDoc, key: string) => `${doc.id}#${key}`
+/** The word whose control is looked for right now. Each search is an object of its own: a word may be pressed again. */
+export const soughtStore = createStore<{ doc: string; key: string } | null>(null)
 
 const isDoneNow = (doc: GuideDoc) => isDoneIn(guideStore.get(), doc.id)
 
@@ -46,7 +45,7 @@ export async function followStep(step: Step, position: number, byGuide = false):
   }
 
   if (!byGuide) mark(null)
-  const sought = soughtName(doc, key)
+  const sought = { doc: doc.id, key }
   soughtStore.set(sought)
   const result = await pointAt({
     target: link.optional ? { wait: OPTIONAL_WAIT_MS, ...link } : link,

@@ -101,7 +101,7 @@ function show(first: Element, findAgain: () => Element | undefined, onHit: () =>
 
   function follow() {
     frame = requestAnimationFrame(follow)
-    if (!control.isConnected) {
+    if (!control.isConnected || !visible(control)) {
       const other = findAgain()
       if (!other) {
         goneSinceMs ??= performance.now()
