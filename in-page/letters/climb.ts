@@ -2,8 +2,8 @@
 
 /**
  * Each of the strides says how far each measure of a place is moved at once. Goes in the first one while that leads to
- * better places, then in the next. `better` answers what is found where
- * one measure is changed, or null when that is no better.
+ * better places, then in the next. `better` answers what is found where one measure is changed, or null when that is no
+ * better.
  */
 export function climb<Measure extends string, Found>(
   start: Found,

@@ -6,7 +6,7 @@ import type { ChosenSegment, Span } from '../../../shared/server/finder'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
 import type { SegmentKind } from '../../bridge/found'
 
-export const MAX_TEXT_CHARS = 5_000_000
+const MAX_TEXT_CHARS = 5_000_000
 export const isSavableText = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_TEXT_CHARS
 

@@ -1,10 +1,10 @@
 import type { Span } from '../../../shared/server/finder'
 import { SCAN_MAX_EDGE, STILL_EVERY, STILL_MAX_EDGE, type StillRun, type VideoPart } from '../media/stills'
 
-export const SCAN_EVERY = 0.2
-export const SCAN_TOKEN_BUDGET = 150_000
+const SCAN_EVERY = 0.2
+const SCAN_TOKEN_BUDGET = 150_000
 export const MAX_IMAGES = 600
-export const MAX_IMAGE_TOKENS = 4784
+const MAX_IMAGE_TOKENS = 4784
 const TILE_PX = 28
 
 /** What a model counts for one picture: a token for every started tile. */

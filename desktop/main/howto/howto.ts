@@ -46,6 +46,7 @@ export type HowtoDeps = {
   }
   effects: Pick<Effects, 'listEffects' | 'find' | 'ensureBuilt'>
 }
+
 export function createHowto({ sampleDir, userDataDir, projects, effects }: HowtoDeps) {
   const home = join(userDataDir, 'howto')
   const folder = join(home, 'Pic')

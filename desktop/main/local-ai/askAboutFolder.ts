@@ -59,7 +59,7 @@ export function createFolderQuestions({
 }
 
 /** The one result that Claude Code prints. Null when it printed something else. */
-export function oneAnswer(
+function oneAnswer(
   printed: string,
   words: string,
   startedMs: number,

@@ -149,6 +149,7 @@ export function createCaptionFonts({
     handlers,
   }
 }
+
 const FONT_TYPES: Record<string, string> = {
   '.otf': 'font/otf',
   '.ttf': 'font/ttf',
@@ -183,7 +184,7 @@ export function parseChoice(value: unknown): FontChoice | null {
   return family ? { family, from: value.from } : null
 }
 
-export const readChoice = (projectDir: string) => parseChoice(readJson(join(projectDir, FONT_CHOICE)))
+const readChoice = (projectDir: string) => parseChoice(readJson(join(projectDir, FONT_CHOICE)))
 
 function writeChoice(projectDir: string, choice: FontChoice | null) {
   const file = join(projectDir, FONT_CHOICE)

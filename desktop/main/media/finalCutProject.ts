@@ -59,7 +59,7 @@ export function finalCutProject(video: FinalCutVideo, overlayFile: string): stri
 `
 }
 
-export const xmlText = (text: string) =>
+const xmlText = (text: string) =>
   text
     // biome-ignore lint/suspicious/noControlCharactersInRegex: XML knows no way to write them
     .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g, '')

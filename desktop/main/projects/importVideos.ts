@@ -61,7 +61,7 @@ function entriesIn(dir: string): Dirent[] {
   }
 }
 
-export const projectNameOf = (file: string) => basename(file, extname(file))
+const projectNameOf = (file: string) => basename(file, extname(file))
 
 // Beside the video's own name it could be too long for the disk.
 const PART_NAME = '.video.part'

@@ -181,7 +181,7 @@ const isGrey = (color: string) =>
 const isColoured = ({ look }: CaptionCue) =>
   [look.color, look.stroke, look.boxColor].some(color => color !== undefined && !isGrey(color))
 
-export function trackOf({ width, height, fps, duration }: VideoFacts): EffectTrack {
+function trackOf({ width, height, fps, duration }: VideoFacts): EffectTrack {
   const scale = Math.min(1, MAX_TRACK_EDGE / Math.max(width, height, 1))
   const side = (size: number) => Math.max(2, Math.round((size * scale) / 2) * 2)
   return {

@@ -9,7 +9,7 @@ import { reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { isPlainFolder } from '../base/statsOf'
 
-export const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
+const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
 export const EFFECTS_DIR = 'Effects'
 export const FONTS_DIR = 'Fonts'
 export const ADMIN_DIR = 'admin'

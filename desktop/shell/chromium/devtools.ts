@@ -20,7 +20,7 @@ export type Devtools = DevtoolsSession & {
 
 type Waiting = { session: string; resolve: (result: JsonRecord) => void; reject: (error: Error) => void }
 
-export function connectDevtools(input: Writable, output: Readable): Devtools {
+function connectDevtools(input: Writable, output: Readable): Devtools {
   let lastId = 0
   let closed = false
   const waiting = new Map<number, Waiting>()

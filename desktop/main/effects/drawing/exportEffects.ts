@@ -89,7 +89,7 @@ const FILMS = {
 /** A PNG, or a film. */
 export type DrawKind = 'image' | keyof typeof FILMS
 
-export function exportStamp(at = new Date()): string {
+function exportStamp(at = new Date()): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = `${at.getFullYear()}${two(at.getMonth() + 1)}${two(at.getDate())}`
   return `${day}-${two(at.getHours())}${two(at.getMinutes())}${two(at.getSeconds())}`

@@ -103,7 +103,7 @@ function Row({ row }: { row: LedgerRow }) {
 }
 
 /** By how much the balance just changed. Made anew for every change, so that an equal one shows again. */
-export function Delta({ amount }: { amount: number }) {
+function Delta({ amount }: { amount: number }) {
   const [shown, setShown] = useState(true)
   useEffect(() => {
     const timer = setTimeout(() => setShown(false), DELTA_SHOWN_MS)

@@ -39,7 +39,7 @@ export type CardsView = { layout: 'grid' | 'list'; sort: 'name' | 'created' }
 const MANY_EXPORT: ExportKind[] = ['effects']
 
 /** Effects on this computer are folders, which the AI can be told of. */
-export function chatChip({ local, title }: GalleryItem): ChatChip | null {
+function chatChip({ local, title }: GalleryItem): ChatChip | null {
   if (!local) return null
   const folder = folderOf(local)
   return {

@@ -51,7 +51,7 @@ export function OriginMark(props: { item: GalleryItem; tab: GalleryTab; small?: 
 export type GalleryTab = Extract<Place, 'explore' | 'mine'>
 
 /** Downloads an effect and tells how it went. */
-export function useDownload() {
+function useDownload() {
   const t = useStrings()
   return async ({ id }: Pick<GalleryItem, 'id'>, again: boolean) => {
     const { id: installedId, failure } = await downloadEffect(id)

@@ -99,7 +99,7 @@ export const collectionEffects = (list: unknown): CollectionEffect[] =>
     }
   })
 
-export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 export const named = (path: string): { name: string; folder: string | null } => ({
   name: lastPart(path),
   folder: path.slice(0, Math.max(0, path.lastIndexOf('/'))) || null,

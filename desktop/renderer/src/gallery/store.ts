@@ -146,7 +146,7 @@ function unchangedKept<Entry extends { id: string }>(before: readonly Entry[], a
 }
 
 /** The marks of new effects. Nothing is new on a computer that lists its effects for the first time. */
-export function freshAfter(
+function freshAfter(
   installed: readonly Pick<EffectView, 'id' | 'unsaved' | 'origin'>[],
   fresh: ReadonlySet<string>,
   shown: string | null,

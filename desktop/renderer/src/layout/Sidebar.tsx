@@ -105,7 +105,7 @@ function PlaceRow({ tab, icon: Icon, beta }: (typeof PLACES)[number]) {
   )
 }
 
-export const SettingsRows = () => (
+const SettingsRows = () => (
   <SidebarRow
     uiId="hub-settings"
     icon={<Settings />}
@@ -115,7 +115,7 @@ export const SettingsRows = () => (
   />
 )
 
-export function AdminSection() {
+function AdminSection() {
   const t = useStrings()
   const pages = useAdminPages()
   const adminName = useAdminName()
@@ -142,7 +142,7 @@ export function AdminSection() {
   )
 }
 
-export function ProjectSection() {
+function ProjectSection() {
   const t = useStrings()
   const [folded, onToggle] = useSidebarFold(SIDEBAR_FOLDED, 'projects')
   return (
@@ -158,7 +158,7 @@ export function ProjectSection() {
 }
 
 /** Folders come in the order in which each first occurs. */
-export function byFolder(projects: Project[]): Map<string, Project[]> {
+function byFolder(projects: Project[]): Map<string, Project[]> {
   const folders = new Map<string, Project[]>()
   for (const project of projects) {
     const members = folders.get(project.folder)

@@ -26,7 +26,7 @@ import { clockHundredths } from '../lib/times'
 import { useStrings } from '../words/useStrings'
 import { type FilmClock, useFilmClockState } from './clock'
 
-export const RATES = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2]
+const RATES = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2]
 
 /** After a click with the pointer, Space goes on playing and pausing instead of pressing the button again. */
 export const leaveFocus = (event: MouseEvent<HTMLElement>) => {

@@ -61,7 +61,7 @@ export function parseTemplate(text: string | null | undefined): PackTemplate | n
   }
 }
 
-export function parseModule(value: unknown): EffectModule | null {
+function parseModule(value: unknown): EffectModule | null {
   if (!isRecord(value) || typeof value.name !== 'string') return null
   const overlays = Object.entries(isRecord(value.overlays) ? value.overlays : {})
   return {

@@ -71,7 +71,7 @@ function ProjectEditor({ project }: { project: Project }) {
   )
 }
 
-export function RerunFailure({ project }: { project: Project }) {
+function RerunFailure({ project }: { project: Project }) {
   const t = useStrings()
   const failure = useRunFailure(project)
   if (!failure) return null

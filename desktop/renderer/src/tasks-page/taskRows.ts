@@ -49,7 +49,7 @@ export const runsOf = ({ kind, taskId, taskPart }: ExportTask, runs: readonly Ta
       )
     : []
 
-export function queueRow(t: Strings, task: ExportTask, nowMs: number, credits: number): TaskListRow {
+function queueRow(t: Strings, task: ExportTask, nowMs: number, credits: number): TaskListRow {
   const { id, kind, state, createdAt, endedAt, taskId, taskPart } = task
   const shown = state === 'interrupted' ? 'failed' : state
   return {
@@ -120,12 +120,7 @@ function queueActions(t: Strings, { id, state, effect, path, retry }: ExportTask
   }
 }
 
-export function runRow(
-  t: Strings,
-  run: TaskRun,
-  project: Project | undefined,
-  work: Work | undefined,
-): TaskListRow {
+function runRow(t: Strings, run: TaskRun, project: Project | undefined, work: Work | undefined): TaskListRow {
   const { id, kind, state, title, projectName, credits, createdAt, endedAt, taskId, part } = run
   const isRunning = state === 'running'
   const estimate = isRunning && kind !== 'make' ? work : undefined
@@ -152,12 +147,7 @@ export function runRow(
 }
 
 /** Work on a project that no run of the server stands for yet. */
-export function projectRow(
-  t: Strings,
-  project: Project,
-  local: ProjectLocal,
-  work: Work | undefined,
-): TaskListRow {
+function projectRow(t: Strings, project: Project, local: ProjectLocal, work: Work | undefined): TaskListRow {
   return {
     id: `project-${project.id}`,
     name: project.name,

@@ -8,7 +8,7 @@ export const DropdownMenu = (props: ComponentProps<typeof Primitive.Root>) => (
 export const DropdownMenuTrigger = (props: ComponentProps<typeof Primitive.Trigger>) => (
   <Primitive.Trigger data-slot="dropdown-menu-trigger" {...props} />
 )
-export const DropdownMenuPortal = (props: ComponentProps<typeof Primitive.Portal>) => (
+const DropdownMenuPortal = (props: ComponentProps<typeof Primitive.Portal>) => (
   <Primitive.Portal data-slot="dropdown-menu-portal" {...props} />
 )
 

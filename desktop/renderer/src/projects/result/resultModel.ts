@@ -28,7 +28,7 @@ export type StyleView = {
 }
 export type ResultModel = { styles: StyleView[]; byLine: ReadonlyMap<string, StyleView> }
 
-export const DOTS = [
+const DOTS = [
   'bg-orange-500',
   'bg-blue-500',
   'bg-emerald-500',
@@ -59,7 +59,7 @@ export function buildModel(result: GetHubResult, library: LibraryEntry[] = []): 
   return { styles, byLine: new Map(styles.flatMap(view => view.lines.map(line => [line.id, view]))) }
 }
 
-export function linkedOf(library: LibraryEntry[], { effect: id }: ResultStyle): StyleLink | null {
+function linkedOf(library: LibraryEntry[], { effect: id }: ResultStyle): StyleLink | null {
   if (!isEffectLink(id)) return null
   const meta = metaOf(library, id)
   if (!meta?.effect) return null

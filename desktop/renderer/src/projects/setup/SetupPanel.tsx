@@ -85,7 +85,7 @@ const PartChoice = ({ view: { t, whole, choosePart } }: { view: SetupView }) => 
 )
 
 /** Names the part that was looked at, unless it is the whole video. */
-export function PartLooked({ part, whole }: { part: Span; whole: boolean }) {
+function PartLooked({ part, whole }: { part: Span; whole: boolean }) {
   const { seg } = useStrings()
   if (whole) return null
   return (

@@ -212,7 +212,7 @@ function Card(props: {
   )
 }
 
-export function Tick(props: { on: boolean; label: string; uiId: string; onChange: (on: boolean) => void }) {
+function Tick(props: { on: boolean; label: string; uiId: string; onChange: (on: boolean) => void }) {
   const { on, label, uiId, onChange } = props
   return (
     // biome-ignore lint/a11y/useSemanticElements: an input does not hold the drawn mark

@@ -6,7 +6,7 @@ import type { FoundElements, SegmentKind } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import { forPicture, useStrings } from '../../words/useStrings'
 
-export const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
+const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   <div className="grid grid-cols-[5.5rem_1fr] items-baseline gap-2 py-1">
     <dt className="text-muted-foreground">{name}</dt>
     <dd className="wrap-anywhere min-w-0 whitespace-pre-line">{children}</dd>

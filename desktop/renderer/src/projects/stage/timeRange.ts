@@ -1,8 +1,9 @@
 // The rules of the strip on which a part of a video is chosen. All times are seconds.
 import type { Span } from '../../../../../shared/server/finder'
+
 /** How far a press moves sideways before it draws a new range. */
 export const DRAW_FROM_PX = 5
-export const MIN_LENGTH = 0.5
+const MIN_LENGTH = 0.5
 /** A range within this of the whole video counts as the whole. */
 export const WHOLE_MARGIN = 0.05
 const MAX_LANES = 4
