@@ -1,7 +1,7 @@
 // The projects of both hubs: how they come in, what this computer knows of them, and the folder they lie in.
 
 import type { JsonRecord } from '../../shared/narrow'
-import type { Hub, Project } from '../../shared/server/projects'
+import type { Choices, Hub, Project } from '../../shared/server/projects'
 import type { ServerAnswer } from './account'
 import { call, pushed } from './call'
 
@@ -57,6 +57,10 @@ export const projectCalls = {
   /** Null when the video is not on this computer. `fails`: the page has tried to play the file itself. */
   playableVideo: call<(project: string, fails: boolean) => PlayableVideo | null>(),
   syncedResult: call<(id: string) => SyncedResult | null>(),
+  /** What the member chose in Dabcast and the server has not taken yet. It outlives page and core. */
+  unsentChoices: call<(id: string) => Choices | null>(),
+  /** Null: the server has them. */
+  keepUnsentChoices: call<(id: string, choices: Choices | null) => void>(),
   /** Deletes it, on the server too. A refusal leaves everything in its place. */
   forget: call<(id: string) => ServerAnswer>(),
   renameProject: call<(id: string, name: string) => RenameAnswer>(),

@@ -10,7 +10,7 @@ import type { DrivenPage } from '../drivenPage'
 declare const lumaquill: Bridge
 
 /**
- * By path below the projects root: what a file holds. What no screen shows is marked as "unseen", and what lies elsewhere
+ * By path below the projects root: what a file holds, and what the core keeps for a project elsewhere. What no screen shows is marked as "unseen", and what lies elsewhere
  * in the home folder as "elsewhere".
  */
 export type Belongings = Readonly<Record<string, string>>
@@ -28,19 +28,30 @@ export async function belongingsOf(page: DrivenPage, home: string): Promise<Belo
 }
 
 async function look(page: DrivenPage, home: string): Promise<Belongings> {
-  const { root, shown, missing } = await page.evaluate(async () => {
+  const { root, shown, kept, missing } = await page.evaluate(async () => {
     const { json } = await lumaquill.api('GET', '/api/projects')
     const local = await lumaquill.localProjects()
     const listed = (json.projects as Project[]).map(({ id }) => id)
     const ids = new Set([...listed, ...Object.keys(local).filter(id => local[id]!.pending)])
+    const kept: [folder: string, what: string, is: unknown][] = []
+    for (const id of ids) {
+      const folder = local[id]?.dir
+      if (!folder) continue
+      const found = await lumaquill.segments(id)
+      if (found && 'elements' in found) kept.push([folder, 'elements', found.elements])
+      const choices = await lumaquill.unsentChoices(id)
+      if (choices) kept.push([folder, 'choices', choices])
+    }
     const effects = await lumaquill.galleryEffects('en')
     return {
       root: await lumaquill.projectsRoot(),
       shown: [...[...ids].map(id => local[id]?.dir ?? ''), ...effects.map(({ folder }) => folder)],
+      kept,
       missing: [...ids].filter(id => !local[id]?.exists),
     }
   })
   const has: Record<string, string> = Object.fromEntries(missing.map(id => [`no video: ${id}`, '']))
+  for (const [folder, what, is] of kept) has[`${relative(root, folder)}/${what}`] = JSON.stringify(is)
   for (const file of filesBelow(root)) {
     const path = relative(root, file)
     if (MADE_ANEW.test(path)) continue

@@ -81,6 +81,7 @@ async function startCrashing(home: string, env: Record<string, string>) {
 
   async function begin(kind: string, order: object | null) {
     await fill(app, films)
+    await kinds[kind]!.prepare?.({ app, film: films[0]! })
     const had = await belongingsOf(app.page, home)
     const write = await kinds[kind]!.begin({
       app,

@@ -21,7 +21,10 @@ const tidy = path =>
     .replaceAll('\\', '/')
     .replace(/^.*\/Lumaquill Local\//, '')
     .replace(homedir().replaceAll('\\', '/'), '~')
-    .replace(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\bp_[\w-]{12}(?![\w-])|\b[\da-f]{10,}\b/g, '*')
+    .replace(
+      /[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\bp_[\w-]{12}(?![\w-])|\bLQ-[A-Z\d]+|\b[\da-f]{10,}\b/g,
+      '*',
+    )
     .replace(/\d+/g, '#')
 
 let orderId = ''

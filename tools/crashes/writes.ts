@@ -3,7 +3,7 @@
 
 import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join, parse, relative } from 'node:path'
 import type { Bridge } from '../../desktop/bridge/contract'
 import { prettyJson } from '../../desktop/main/base/jsonFiles'
 import { splitId } from '../../desktop/main/effects/library/effectFiles'
@@ -14,8 +14,9 @@ import { changed, wishedChanges } from '../../devserver/agent/talking/wishes'
 import { clientOf } from '../../devserver/testServer'
 import type { Cue } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
+import type { Hub } from '../../shared/server/projects'
 import type { DrivenApp } from '../drive'
-import type { DrivenPage } from '../drivenPage'
+import { type DrivenPage, until } from '../drivenPage'
 import { type Belongings, holding, whatIsIn } from './belongings'
 
 declare const lumaquill: Bridge
@@ -42,6 +43,8 @@ export type Write = {
   after: Belongings
 }
 export type Kind = {
+  /** Gives the member what the write is about, where it is missing. */
+  prepare?: (round: Pick<Round, 'app' | 'film'>) => Promise<void>
   begin: (round: Round) => Write | Promise<Write>
   /** The moments that `npm test` tries, by how their names begin: `tools/crash.ts --moments` tells them. */
   weakAt: ExactMoment[]
@@ -230,6 +233,43 @@ export const kinds: Record<string, Kind> = {
     },
     weakAt: [before('rename Effects/.tmp/* to')],
   },
+  'new elements of a picture take the place of known ones': {
+    async prepare({ app, film }) {
+      const picture = join(film, '..', 'Poster.png')
+      const blocks = 'drawbox=20:20:60:60:red:fill,drawbox=180:90:80:50:blue:fill'
+      execFileSync('ffmpeg', [
+        ...['-v', 'error', '-y', '-f', 'lavfi', '-i', `color=white:s=320x180,${blocks}`],
+        ...['-frames:v', '1', picture],
+      ])
+      const id = await projectOf(app.page, 'get', picture)
+      await app.page.evaluate(id => lumaquill.findElements(id, false, 'en'), id)
+    },
+    begin: ({ app, had }) => ({
+      act: async () =>
+        app.page.evaluate(id => lumaquill.findElements(id, true, 'en'), await idOf(app.page, 'Poster')),
+      after: had, // the scripted AI finds the same again
+    }),
+    weakAt: [before('rename work/*/new-elements to'), before('rename work/*/new-elements.json to')],
+  },
+  'a Dabcast choice is made while the server does not answer': {
+    async prepare({ app, film }) {
+      await projectOf(app.page, 'add', film)
+    },
+    begin({ app, had, turn }) {
+      const name = 'Sea'
+      const choices = { regular: `Style ${turn}`, lines: {} }
+      return {
+        act: async () =>
+          app.page.evaluate(
+            (id, choices) => lumaquill.keepUnsentChoices(id, choices),
+            await idOf(app.page, `Dabcast/${name}`),
+            choices,
+          ),
+        after: { ...had, [`Dabcast/${name}/choices`]: JSON.stringify(choices) },
+      }
+    },
+    weakAt: [before('rename work/')],
+  },
   'the agent changes an effect': {
     async begin({ app, had, turn }) {
       const { folder, path, content } = await effectRecord(app.page, 'template.json')
@@ -302,6 +342,21 @@ const idOf = (page: DrivenPage, name: string) =>
     const local = Object.entries(await lumaquill.localProjects())
     return local.find(([, { dir }]) => dir?.endsWith(`/${name}`))![0]
   }, name)
+
+/** The project of this video or picture, which comes in where it is missing. */
+async function projectOf(page: DrivenPage, hub: Hub, file: string) {
+  const dir = `/${hub === 'add' ? 'Dabcast' : 'Plumcast'}/${parse(file).name}`
+  const id = () =>
+    page.evaluate(async dir => {
+      const local = Object.entries(await lumaquill.localProjects())
+      return local.find(([, project]) => project.dir?.endsWith(dir) && !project.pending)?.[0]
+    }, dir)
+  const known = await id()
+  if (known) return known
+  const isPicture = file.endsWith('.png')
+  await page.evaluate((...given) => lumaquill.importVideos(...given), hub, [file], isPicture)
+  return (await until(id, `the project of ${file}`))!
+}
 
 const newPlace = async (page: DrivenPage, turn: number) => ({
   library: join(await page.evaluate(() => lumaquill.projectsRoot()), 'Effects'),

@@ -19,6 +19,7 @@ import {
   writeDoc,
   writeTextFile,
 } from './projectFiles'
+import { keepUnsentChoices, readUnsentChoices } from './unsentChoices'
 
 const MOST_ADDED = 200
 
@@ -46,6 +47,10 @@ export function projectHandlers(deps: ProjectHandlerDeps) {
     playableVideo: (_page, id, fails) =>
       isProjectId(id) ? copies.playable(id, { fails: fails === true }) : null,
     syncedResult: (_page, id) => (isProjectId(id) ? projects.syncedResult(id) : null),
+    unsentChoices: (_page, id) => (isProjectId(id) ? readUnsentChoices(projects.workDir(id)) : null),
+    keepUnsentChoices(_page, id, choices) {
+      if (isProjectId(id)) keepUnsentChoices(projects.workDir(id), choices)
+    },
     forget: (_page, id) => (isProjectId(id) ? projects.forget(id) : badRequest()),
     renameProject: (_page, id, name) =>
       isProjectId(id) && typeof name === 'string' ? projects.renameProject(id, name) : 'failed',

@@ -3,7 +3,6 @@ import { isRecord } from '../../../../shared/narrow'
 
 /** The keys of what belongs to the signed-in member. Signing out drops them all. */
 export const KEPT = {
-  choices: 'lumaquill.choices',
   drafts: 'lumaquill.drafts',
   elementWords: 'lumaquill.elementWords',
   firstDocs: 'lumaquill.firstDocs',

@@ -46,12 +46,19 @@ function useAnswer(project: Project) {
   newest.current = choices
   // biome-ignore lint/correctness/useExhaustiveDependencies: a project without news is not read again
   useEffect(() => {
-    const newerChoices = choicesSince(id)
-    const show = (answer: ResultAnswer<AddHubResult>) => {
-      setResult(answer.result)
-      setChoices(choicesOf(newerChoices() ?? answer.choices))
+    let stop = () => {}
+    let live = true
+    void choicesSince(id).then(newerChoices => {
+      const show = (answer: ResultAnswer<AddHubResult>) => {
+        setResult(answer.result)
+        setChoices(choicesOf(newerChoices() ?? answer.choices))
+      }
+      if (live) stop = readResult(project, show, newerChoices)
+    })
+    return () => {
+      live = false
+      stop()
     }
-    return readResult(project, show, newerChoices)
   }, [id, project.updatedAt])
   const change = useCallback(
     (by: (before: Choices) => Choices) => {

@@ -4,8 +4,8 @@ import { isRecord } from '../../../../../shared/narrow'
 import { pathTo } from '../../../../../shared/server/pathTo'
 import type { Choices } from '../../../../../shared/server/projects'
 import { ApiError, api } from '../../state/api'
+import { bridge } from '../../state/bridge'
 import { createStore } from '../../state/createStore'
-import { KEPT, keptById } from '../../state/kept'
 import { onBack, onForgotten } from '../../state/member'
 import { rememberChoices } from '../result/readResult'
 import { type Latest, latest, type Sent } from './latest'
@@ -15,8 +15,6 @@ export const choicesOf = (value: unknown): Choices => ({
   lines: isRecord(value) && isRecord(value.lines) ? (value.lines as Choices['lines']) : {},
 })
 
-/** By project, until the server has them: the window may close while nobody answers. */
-const unsent = keptById(KEPT.choices)
 const senders = new Map<string, Latest<Choices>>()
 const puts = new Map<string, { count: number; choices: Choices }>()
 const store = createStore({ turn: 0 })
@@ -37,20 +35,27 @@ async function send(id: string, choices: Choices): Promise<Sent> {
   }
 }
 
+/** The window may close while the server does not answer, and the computer stop. */
+function keepUnsent(id: string, choices: Choices | null) {
+  bridge()
+    .keepUnsentChoices(id, choices)
+    .catch(() => {}) // they are sent all the same
+}
+
 export function saveChoices(id: string, choices: Choices) {
   rememberChoices(id, choices)
   puts.set(id, { count: (puts.get(id)?.count ?? 0) + 1, choices })
-  const sender =
+  const sender: Latest<Choices> =
     senders.get(id) ??
     latest<Choices>(
       value => send(id, value),
       () => {
-        if (!senders.get(id)?.isWaiting()) unsent.drop(id)
+        if (!sender.isWaiting()) keepUnsent(id, null)
         store.set(({ turn }) => ({ turn: turn + 1 }))
       },
     )
   senders.set(id, sender)
-  unsent.write(id, choices)
+  keepUnsent(id, choices)
   sender.put(choices)
 }
 
@@ -58,9 +63,13 @@ export function saveChoices(id: string, choices: Choices) {
  * Called when the server is asked for a project. With its answer, tells the choices that this cannot know of: those of
  * since then, or on their way at either moment.
  */
-export function choicesSince(id: string): () => Choices | undefined {
-  const left = senders.has(id) ? undefined : unsent.read(id)
-  if (left) saveChoices(id, choicesOf(left))
+export async function choicesSince(id: string): Promise<() => Choices | undefined> {
+  const left = senders.has(id)
+    ? null
+    : await bridge()
+        .unsentChoices(id)
+        .catch(() => null)
+  if (left && !senders.has(id)) saveChoices(id, left)
   const isWaiting = () => senders.get(id)?.isWaiting() ?? false
   const count = puts.get(id)?.count
   const wasWaiting = isWaiting()
