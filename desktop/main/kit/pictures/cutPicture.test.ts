@@ -133,6 +133,27 @@ test('a photo is cut along its sides, and a panel goes on under what hides its c
   expect([card4.data[3], card4.data[(50 * card4.width + 75) * 4 + 3]]).toEqual([0, 255])
 })
 
+test('a pale thing that was drawn around closely takes nothing of a wall in its colours', async () => {
+  const wall = Array.from(
+    { length: 12 },
+    (_, at) => `<rect x="${at * 40}" width="20" height="360" fill="#e9e4d8"/>`,
+  )
+  const thing =
+    '<circle cx="240" cy="180" r="100" fill="#ece7db"/><circle cx="240" cy="180" r="70" fill="#c9b48c"/>'
+  const picture = await readRgba(
+    draw(`<rect width="480" height="360" fill="#a8683c"/>${wall.join('')}${thing}`),
+  )
+  const outline = Array.from({ length: 48 }, (_, i): Outline[0] => [
+    (240 + 100 * Math.cos((i * Math.PI) / 24)) / width,
+    (180 + 100 * Math.sin((i * Math.PI) / 24)) / height,
+  ])
+  const box = { x: 140 / width, y: 80 / height, width: 200 / width, height: 200 / height }
+  const element = { id: 'E1', words: false, solid: true, box, outline }
+  const cut = createCutter({ picture, elements: [element], whole: [], around: {} }).cut('E1')!
+  const covered = cut.data.filter((value, at) => at % 4 === 3 && value > 127).length
+  expect(Math.abs(covered / (Math.PI * 100 ** 2) - 1)).toBeLessThan(0.12)
+})
+
 test('a sticker keeps its white rim where it meets that of another', async () => {
   const sticker = (x: number, color: string) =>
     `<circle cx="${x}" cy="180" r="110" fill="#fff"/><circle cx="${x}" cy="180" r="96" fill="${color}"/>`

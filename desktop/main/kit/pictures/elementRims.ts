@@ -24,6 +24,9 @@ type Sides = {
 /** Twice this many pixels across, an element is looked at in a smaller picture first. */
 const LARGE = 300
 
+/** Whoever drew an outline of more points followed the rim closely, and knows better than colours where it runs. */
+const CAREFUL = 40
+
 /** What a thing encloses is a part of it, but not a notch that only closes where another thing lies over it. */
 const holesIn = (on: Uint8Array, hidden: Uint8Array, { w, h }: Area): Uint8Array =>
   enclosed(
@@ -104,7 +107,7 @@ export function createRims(picture: RgbaImage, shapes: readonly ElementShape[]) 
   /** Where the outline's rim really runs. For a large element a smaller picture tells it as well, and much sooner. */
   function roughEdge(index: number, shape: Uint8Array, size: number): Float32Array {
     const { element, area } = shapes[index]!
-    const band = clamp(0.1 * size, 3, 40)
+    const band = clamp((element.outline!.length > CAREFUL ? 0.04 : 0.1) * size, 3, 40)
     const times = Math.min(4, Math.floor(size / LARGE))
     if (times < 2 || element.outline!.length < 3)
       return edge(picture, area, shape, band, { others: othersIn(index, picture, area) })

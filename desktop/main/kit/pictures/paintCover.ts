@@ -5,6 +5,7 @@ import { pieces, enclosed as pixelsEnclosed } from './components'
 import { distance } from './distances'
 import type { Wear } from './elementFolder'
 import { apart, FAR, median, NEAR, ramp } from './paint'
+import { count } from './signs'
 
 const FLOODED = (NEAR + FAR) / 2
 const ON_LINE = NEAR * 1.3
@@ -207,15 +208,12 @@ function dropHaze({ width, data }: RgbaImage, { rect, area }: Asked, alpha: Floa
  */
 function fillRims({ width, data }: RgbaImage, { area, back }: Asked, alpha: Float32Array): boolean {
   const { w, h } = area
-  const isEnclosed = pixelsEnclosed(
-    where(alpha, value => value >= 0.5),
-    w,
-    h,
-  )
+  const covers = where(alpha, value => value >= 0.5)
+  const isEnclosed = pixelsEnclosed(covers, w, h)
+  if (!areClosed(covers, isEnclosed, area)) return false
   const enclosed: number[] = []
   for (let at = 0; at < alpha.length; at++) if (isEnclosed[at]) enclosed.push(at)
-  const covered = alpha.reduce((count, value) => count + Number(value >= 0.5), 0)
-  if (enclosed.length < 0.15 * covered) return false
+  if (enclosed.length < 0.15 * count(covers)) return false
 
   const pixelOf = (at: number) => ((area.y + Math.floor(at / w)) * width + area.x + (at % w)) * 4
   const [R, G, B] = [0, 1, 2].map(channel => median(enclosed.map(at => data[pixelOf(at) + channel]!))) as Rgb
@@ -233,6 +231,16 @@ function fillRims({ width, data }: RgbaImage, { area, back }: Asked, alpha: Floa
   // Between fill and rim the two mix.
   for (const at of enclosed) if (beside[at]! <= 2) alpha[at] = 1
   return true
+}
+
+/** Whether nearly all pieces go around something, as rims do. Of thin letters only some do: an O, but no C. */
+function areClosed(covers: Uint8Array, isEnclosed: Uint8Array, { w, h }: Area): boolean {
+  const { label, sizes } = pieces(covers, w, h)
+  const beside = distance(isEnclosed, w, h)
+  const isClosed = new Uint8Array(sizes.length)
+  for (let at = 0; at < label.length; at++) if (beside[at]! < 2) isClosed[label[at]!] = 1
+  const closed = sizes.reduce((sum, size, piece) => sum + (piece > 0 && isClosed[piece] ? size : 0), 0)
+  return closed > 0.8 * count(covers)
 }
 
 /** Clears specks, and pieces that lie mostly off the element's own shape: they belong to somebody else. */

@@ -44,7 +44,7 @@ function holds(piece: Uint8Array, letters: Uint8Array, place: WordsPlace): boole
   const held = enclosed(piece, w, h)
   const within = where(letters, (on, at) => on > 0 && held[at]! > 0)
   return (
-    count(within) > 0.9 * count(letters) &&
+    count(within) > 0.5 * count(letters) &&
     columnsOf(within, place) > MOST_COLUMNS &&
     pieces(within, w, h).sizes.length > 2
   )
