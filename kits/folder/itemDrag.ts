@@ -43,8 +43,12 @@ export function createItemDrag(now: () => { reorder: Reorder | null; axis: keyof
   }
 
   return (entry: FolderEntry) => {
-    const canTake = () =>
-      moving !== null && moving.path !== entry.path && now().reorder?.canMove(moving, entry) === true
+    // An entry that was scrolled away tells nobody when its drag ends, and the next may bring files from outside.
+    const canTake = ({ dataTransfer }: DragEvent) =>
+      moving !== null &&
+      moving.path !== entry.path &&
+      !dataTransfer.types.includes('Files') &&
+      now().reorder?.canMove(moving, entry) === true
     return {
       draggable: true,
       onDragStart(event: DragEvent) {
@@ -53,7 +57,7 @@ export function createItemDrag(now: () => { reorder: Reorder | null; axis: keyof
         moving = entry
       },
       onDragOver(event: DragEvent) {
-        if (!canTake()) return
+        if (!canTake(event)) return
         event.preventDefault()
         event.dataTransfer.dropEffect = 'move'
         mark(event.currentTarget, isAfter(event) ? 'after' : 'before')
@@ -62,7 +66,7 @@ export function createItemDrag(now: () => { reorder: Reorder | null; axis: keyof
         if (!currentTarget.contains(relatedTarget as Node | null)) mark(null)
       },
       onDrop(event: DragEvent) {
-        if (!moving || !canTake()) return
+        if (!moving || !canTake(event)) return
         event.preventDefault()
         event.stopPropagation()
         const moved = moving

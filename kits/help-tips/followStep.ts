@@ -68,7 +68,10 @@ export async function followStep(step: Step, position: number, byGuide = false):
   }
   if (result === 'soft') host.tell(host.words.soft(label))
   const control = pointedStore.get()?.control
-  if (host.isKeyboardUsed() && control instanceof HTMLElement) control.focus({ preventScroll: true })
+  // It may have come late, while the member writes something else.
+  const isWriting = document.activeElement?.matches('input, textarea, [contenteditable]')
+  if (host.isKeyboardUsed() && !isWriting && control instanceof HTMLElement)
+    control.focus({ preventScroll: true })
 }
 
 const isEarlierLineOpen = (doc: GuideDoc, { line }: GuideLine) =>

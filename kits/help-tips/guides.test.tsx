@@ -18,7 +18,7 @@ import { HelpHostProvider, registerGuideAction, setHelpMenu, setHelpPages } from
 const words = en.guide
 const tell = vi.fn()
 const openPage = vi.fn()
-const host = { words, tell, isKeyboardUsed: () => false }
+const host = { words, tell, isKeyboardUsed: vi.fn(() => false) }
 
 beforeEach(async () => {
   vi.clearAllMocks()
@@ -85,6 +85,20 @@ test('one press leads on from word to word, past what not everybody has', async 
   await choose('guide-doc-more', '[data-ui-id="help-menu-restart"]')
   expect(control('guide-progress').textContent).toBe('0/3')
   expect(done()).toBeUndefined()
+})
+
+test('the keyboard goes to what is pointed at, but never out of a field that is written in', async () => {
+  const corner = place({ 'data-ai-location': 'corner' })
+  host.isKeyboardUsed.mockReturnValueOnce(true)
+  await pressWord('18:1')
+  expect(document.activeElement).toBe(corner)
+
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  host.isKeyboardUsed.mockReturnValueOnce(true)
+  await pressWord('18:1')
+  expect(find('.guide-ring')).not.toBeNull()
+  expect(document.activeElement).toBe(field)
 })
 
 test('what cannot be shown is told: not there yet, or not there any more', async () => {
