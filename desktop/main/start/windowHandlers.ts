@@ -1,7 +1,9 @@
 import { shortVersion } from '../../../shared/versions'
+import type { ServerAnswer } from '../../bridge/account'
 import type { Handlers } from '../../bridge/contract'
 import { pagePrefs } from '../account/preferences'
-import { enOrZh } from '../base/pageArguments'
+import { enOrZh, textsOf } from '../base/pageArguments'
+import { onlyNews } from './onlyNews'
 import { pageApiPath } from './pageApiPath'
 import type { Services } from './services'
 
@@ -14,6 +16,16 @@ export function windowHandlers(
   heard: { projectList: () => void; chat: () => void },
 ) {
   const { shell, server, preferences, client, session, webSignIn } = services
+
+  async function ask(method: unknown, path: unknown, body?: unknown): Promise<ServerAnswer> {
+    const allowed = pageApiPath(path, server)
+    if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
+    const answer = await client.callForPage(method, allowed, body ?? undefined)
+    if (answer.status !== 200) return answer
+    if (method === 'GET' && /^\/api\/projects(\?|$)/.test(allowed)) heard.projectList()
+    if (/^\/api\/(projects|packs)\/[^/]+\/chat([/?]|$)/.test(allowed)) heard.chat()
+    return answer
+  }
 
   return {
     prefs: () => ({
@@ -31,14 +43,11 @@ export function windowHandlers(
       return changed
     },
 
-    api: async (_page, method, path, body) => {
-      const allowed = pageApiPath(path, server)
-      if (!allowed || typeof method !== 'string') return { status: 400, json: { error: 'bad path' } }
-      const answer = await client.callForPage(method, allowed, body ?? undefined)
-      if (answer.status !== 200) return answer
-      if (method === 'GET' && /^\/api\/projects(\?|$)/.test(allowed)) heard.projectList()
-      if (/^\/api\/(projects|packs)\/[^/]+\/chat([/?]|$)/.test(allowed)) heard.chat()
-      return answer
+    api: (_page, method, path, body) => ask(method, path, body),
+
+    readTalk: async (_page, path, known) => {
+      const answer = await ask('GET', path)
+      return answer.status === 200 ? { status: 200, json: onlyNews(answer.json, textsOf(known)) } : answer
     },
 
     webSignIn: (_page, lang) => webSignIn.start(enOrZh(lang)),

@@ -16,7 +16,7 @@ import { pairAsks } from './asks'
 import { commandCount, recorderWords } from './messages'
 import { Paragraph, Process, StepRow } from './Process'
 import { changeSummary, madeEffectFolders } from './rowWords'
-import type { LiveView } from './thread'
+import type { Thread } from './thread'
 import { useRunSession } from './useRunSession'
 
 export const Answer = memo(function Answer(props: {
@@ -141,13 +141,21 @@ function EffectLinks({ effects }: { effects: readonly MadeEffect[] }) {
   )
 }
 
-const NO_RUNNING: readonly TurnRow[] = []
-
 /** The answer under the message that is being answered. */
-export function LiveAnswer({ live, asks }: { live: LiveView; asks: readonly CommandAsk[] }) {
+export function LiveAnswer(props: { talk: Thread; message: number; asks: readonly CommandAsk[] }) {
+  const { talk, message, asks } = props
+  const live = talk.use(state => state.live)
+  const { ofRow, alone } = useMemo(
+    () =>
+      pairAsks(
+        live?.view.process ?? [],
+        asks.filter(({ run }) => run === live?.run),
+      ),
+    [live, asks],
+  )
+  if (live?.message !== message) return null
   const { view, facts, run } = live
-  const { ofRow, alone } = useMemo(() => pairAsks(view.process ?? NO_RUNNING, asks), [view, asks])
-  if (view.process.length === 0 && !view.answer && asks.length === 0) return null
+  if (view.process.length === 0 && !view.answer && alone.length === 0) return null
   return (
     <div data-ui-id="chat-live">
       <ChatAnswer>

@@ -31,7 +31,7 @@ export function ChatThread({
 }) {
   const t = useStrings()
   const thread = useChatThread(scope)
-  const { messages, live, undo, act, waiting, short } = thread
+  const { messages, talk, undo, act, waiting, short } = thread
   const asks = useAgentAsks()
   const [picture, setPicture] = useState<string | null>(null)
   const view = useMemo(
@@ -79,9 +79,7 @@ export function ChatThread({
                   onRetry={act}
                   onPicture={setPicture}
                 />
-                {live?.message === message.id && message.status === 'running' && (
-                  <LiveAnswer live={live} asks={asks.filter(({ run }) => run === live.run)} />
-                )}
+                {message.status === 'running' && <LiveAnswer talk={talk} message={message.id} asks={asks} />}
               </Fragment>
             ),
           )}

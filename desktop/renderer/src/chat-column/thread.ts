@@ -2,10 +2,10 @@
 import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
 import type { LiveEvent } from '../../../../shared/server/agent'
 import type { ChatMessage } from '../../../../shared/server/chat'
-import type { AnswerOf } from '../../../../shared/server/contract'
 import { pathTo } from '../../../../shared/server/pathTo'
+import type { TalkNews } from '../../../bridge/account'
 import { type ChatScope, onSaid } from '../chat/scopes'
-import { api } from '../state/api'
+import { answered } from '../state/api'
 import { bridge } from '../state/bridge'
 import { createStore } from '../state/createStore'
 import { langNow } from '../state/lang'
@@ -25,10 +25,15 @@ type ThreadState = {
   latest: number | null
   live: LiveView | null
 }
+/** The messages of a talk by their marks, in their order. */
+type Known = ReadonlyMap<string, ChatMessage>
 type Follower = { message: number; run: string; after: number; recorder: AgentRecorder }
 
+/** A new word changes `live` alone, so that nothing else is drawn again for it. */
+const withoutLive = ({ live: _live, ...message }: ChatMessage): ChatMessage => message
+
 /** What was read last, so that a conversation opened again shows at once. */
-const seen = new Map<string, readonly ChatMessage[]>()
+const seen = new Map<string, Known>()
 onForgotten(() => seen.clear())
 
 export const threadKey = (scope: ChatScope, session: number | null) => `${scope.key}#${session ?? 'latest'}`
@@ -42,8 +47,9 @@ export function createThread(
   onRestored: (undone: { ok: boolean; lost: string[] }) => void,
 ) {
   const key = threadKey(scope, session)
+  let known: Known = seen.get(key) ?? new Map()
   const store = createStore<ThreadState>({
-    messages: seen.get(key) ?? [],
+    messages: [...known.values()].map(withoutLive),
     session: null,
     latest: null,
     live: null,
@@ -96,9 +102,10 @@ export function createThread(
       after: follower?.after || undefined,
     })
     const order = ++reads
-    let answer: Partial<AnswerOf<'GET /api/:about/:id/chat'>>
+    const had = known
+    let answer: TalkNews
     try {
-      answer = await api('GET', asked)
+      answer = (await answered(bridge().readTalk(asked, [...had.keys()]))) as TalkNews
     } catch {
       return // what is on show stays; the page tells when the server is out of reach
     }
@@ -106,12 +113,12 @@ export function createThread(
     const isFirst = newestRead === 0
     newestRead = order
     isNews = false
-    const before = new Map(store.get().messages.map(message => [message.id, message]))
-    const messages = (answer.messages ?? []).map(message => withOld(message, before.get(message.id)))
-    seen.set(key, messages)
+    known = new Map(answer.messages.map(({ mark, message }) => [mark, message ?? had.get(mark)!]))
+    seen.set(key, known)
+    const messages = [...known.values()]
     const isShown = typeof answer.session === 'number' && typeof answer.latest === 'number'
     store.set({
-      messages: withOld(messages, store.get().messages),
+      messages: withOld(messages.map(withoutLive), store.get().messages),
       session: isShown ? answer.session! : null,
       latest: isShown ? answer.latest! : null,
     })

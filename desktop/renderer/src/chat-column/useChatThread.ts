@@ -52,7 +52,10 @@ export function useChatThread(scope: ChatScope | null) {
       createThread({ key: '', chat: { about: 'packs', id: '' }, notReady: null, focus: {} }, null, () => {}),
     [],
   )
-  const { messages, live, session: shown, latest } = (thread ?? idle).use()
+  const talk = thread ?? idle
+  const messages = talk.use(state => state.messages)
+  const shown = talk.use(state => state.session)
+  const latest = talk.use(state => state.latest)
   const address = scope ? pathTo('/api/:about/:id/chat', scope.chat) : ''
   const box = `${address}|${key}|${session ?? 'null'}`
   useEffect(() => {
@@ -157,7 +160,7 @@ export function useChatThread(scope: ChatScope | null) {
   }
   return {
     messages: thread ? messages : NOTHING,
-    live,
+    talk,
     ready: scope !== null && scope.notReady === null,
     sending,
     waiting,

@@ -1,5 +1,5 @@
 // The page's calls to the server. They go through the core, which adds the member's sign-in; the page never has it.
-import { asString } from '../../../../shared/narrow'
+import { asString, type JsonRecord } from '../../../../shared/narrow'
 import type { AddressOf, AnswerOf, Method, PathFor, Question } from '../../../../shared/server/contract'
 import type { ServerAnswer } from '../../../bridge/account'
 import { bridge } from './bridge'
@@ -35,10 +35,16 @@ export async function api<Name extends Method, Path extends PathFor<Name>>(
   path: Path,
   ...[body]: Question<AddressOf<Name, Path>>
 ): Promise<Partial<AnswerOf<AddressOf<Name, Path>>>> {
-  const answer = await bridge().api(method, path, body)
+  const json = await answered(bridge().api(method, path, body))
+  return json as Partial<AnswerOf<AddressOf<Name, Path>>>
+}
+
+/** For a call of the bridge that asks the server, too. */
+export async function answered(asked: Promise<ServerAnswer>): Promise<JsonRecord> {
+  const answer = await asked
   tellReached(answer.status !== 0)
   throwIfRefused(answer)
-  return answer.json as Partial<AnswerOf<AddressOf<Name, Path>>>
+  return answer.json
 }
 
 /** For calls that the core makes on the way, too. */
