@@ -139,7 +139,7 @@ export function createProjects({
     const body = await call.json()
     const covered = asList(body.elements)
       .filter(isRecord)
-      .map(({ id }) => asString(id))
+      .map(({ id, text }) => ({ id: asString(id), text: asString(text) }))
     const facts = {
       kind: 'segments',
       project,
@@ -151,9 +151,11 @@ export function createProjects({
       const pieces: Record<string, string[]> = {}
       const known = readJson(join(dirOf(project.id), 'known.json')) as KnownPicture | null
       // Two pictures for each covered element: what is around it, then the element alone.
-      for (const [index, id] of covered.entries()) {
+      for (const [index, { id, text }] of covered.entries()) {
         const alone = join(dirOf(project.id), 'scan', `${2 * index + 1}.jpg`)
-        pieces[id] = known ? wholeIn(known, id, await sharp(alone).metadata()) : await completed(alone)
+        if (known) pieces[id] = wholeIn(known, id, await sharp(alone).metadata())
+        // What goes around a line of letters would fill them.
+        else pieces[id] = text ? [] : await completed(alone)
       }
       return { answer: { pieces }, cost: 1 }
     })

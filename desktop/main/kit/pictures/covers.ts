@@ -144,7 +144,8 @@ export function createCovers(
     const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
     const found = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
     if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
-      const worn = { wear: found.wear, letters: found.letters() }
+      const isRimmed = found.wear.rims.length > 0 && !found.wear.shadow
+      const worn = { wear: found.wear, letters: found.letters(), ink: isRimmed ? found.color : null }
       return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, size)
     }
     if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)

@@ -154,6 +154,33 @@ test('a pale thing that was drawn around closely takes nothing of a wall in its 
   expect(Math.abs(covered / (Math.PI * 100 ** 2) - 1)).toBeLessThan(0.12)
 })
 
+test('letters with a rim are completed under a sticker, and the rim goes on around them', async () => {
+  const bars = [60, 140, 220, 300, 380].map(x => `M${x} 100h40v140h-40z`).join('')
+  const words = `<path d="${bars}" fill="#fff" stroke="#111" stroke-width="16" paint-order="stroke" stroke-linejoin="round"/>`
+  const picture = await readRgba(draw(`${SKY}${words}<circle cx="240" cy="180" r="36" fill="#26a"/>`))
+  const elements = [
+    { ...element('E1', [60, 100, 360, 140], { solid: false }), words: true },
+    { ...element('E2', [204, 144, 72, 72], { outline: round(240, 180, 36) }), words: false },
+  ].map(({ id, words, solid = false, box, outline }) => ({ id, words, solid, box, outline }))
+  const { cut, hidden } = createCutter({ picture, elements, whole: [], around: {} })
+  expect(hidden('E1')).toMatchObject({ dark: false })
+  const bar: Outline = [
+    [220, 100],
+    [260, 100],
+    [260, 240],
+    [220, 240],
+  ]
+  const { x, y, width: w, data } = cut('E1', [bar])!
+  const pixelAt = (column: number) => [
+    ...data.subarray(((180 - y) * w + column - x) * 4, ((180 - y) * w + column - x) * 4 + 4),
+  ]
+  expect([240, 264, 274].map(pixelAt)).toEqual([
+    [255, 255, 255, 255],
+    [17, 17, 17, 255],
+    expect.arrayContaining([0]),
+  ])
+})
+
 test('a sticker keeps its white rim where it meets that of another', async () => {
   const sticker = (x: number, color: string) =>
     `<circle cx="${x}" cy="180" r="110" fill="#fff"/><circle cx="${x}" cy="180" r="96" fill="${color}"/>`

@@ -58,7 +58,8 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     const index = indexOf(id)
     // What keeps its own colours has no paint: finding its cover would be for nothing.
     if (index < 0 || (shapes[index]!.isSolid && !isBare(index, shapeAt(index)))) return null
-    const { area, alpha, paint } = coverOf(index)
+    const { area, alpha, paint: flat, worn } = coverOf(index)
+    const paint = flat ?? worn?.ink
     if (!paint) return null
     const near = distance(above(veilOf(index, area), 0.5), area.w, area.h)
     let touching = 0
@@ -95,9 +96,19 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
       const owned = new Set(shapes.map((_, k) => subjectOf(k)))
       for (const mask of whole) if (!owned.has(mask)) raise(front, area, mask)
     }
-    for (let at = 0; at < alpha.length; at++)
-      if (front[at]! > 0.15) alpha[at]! *= 1 - ramp(front[at]!, 0.15, 0.75)
-    if (missing.length > 0) complete(index, alpha, colors, missing)
+    const bare = cover.worn?.letters.slice()
+    for (let at = 0; at < alpha.length; at++) {
+      if (front[at]! <= 0.15) continue
+      const seen = 1 - ramp(front[at]!, 0.15, 0.75)
+      alpha[at]! *= seen
+      if (bare) bare[at]! *= seen
+    }
+    if (missing.length > 0) {
+      if (bare && cover.worn?.ink) {
+        complete(index, bare, colors, missing, cover.worn.ink)
+        wrap({ alpha, colors, letters: bare }, cover.worn, veilOf(index, area), [w, h])
+      } else complete(index, alpha, colors, missing, paint)
+    }
 
     const components = pieces(above(alpha, 0.2), w, h)
     const largest = Math.max(...components.sizes)
@@ -118,7 +129,7 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     if (!image || !worn) return image
     const letters = new Uint8Array(image.width * image.height)
     eachCommon(areaOf(image), area, (at, inArea) => {
-      letters[at] = Math.round(255 * Math.min(worn.letters[inArea]!, alpha[inArea]!))
+      letters[at] = Math.round(255 * Math.min(bare![inArea]!, alpha[inArea]!))
     })
     const { wear } = worn
     const shade =
@@ -230,8 +241,14 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
   }
 
   /** Puts pieces in where something lies in front, and closes the gaps between them and what is seen. */
-  function complete(index: number, alpha: Float32Array, colors: Float32Array, missing: Outline[]) {
-    const { area, paint } = coverOf(index)
+  function complete(
+    index: number,
+    alpha: Float32Array,
+    colors: Float32Array,
+    missing: Outline[],
+    paint: Rgb | null,
+  ) {
+    const { area } = coverOf(index)
     const { w, h } = area
     const near = distance(above(veilOf(index, area), 0.3), w, h)
     const into = distance(
@@ -261,6 +278,34 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
 
   return { coverOf, cut, hidden }
 }
+
+/** Puts rims around letters again where something lies in front of them. */
+function wrap(
+  { alpha, colors, letters }: { alpha: Float32Array; colors: Float32Array; letters: Float32Array },
+  { wear: { rims }, ink }: NonNullable<ElementCover['worn']>,
+  veil: Float32Array,
+  [w, h]: [w: number, h: number],
+) {
+  const near = distance(above(veil, 0.3), w, h)
+  const far = distance(above(letters, 0.5), w, h)
+  let end = 0
+  const bands = rims.map(({ color, width }) => {
+    end += width
+    return { rgb: hexRgb(color), end }
+  })
+  for (let at = 0; at < alpha.length; at++) {
+    if (near[at]! > 7) continue
+    // The first pixel beside the letters is one away from them.
+    const covered = (to: number) => clamp(to + 1 - far[at]!, 0, 1)
+    let color = bands.at(-1)!.rgb
+    for (const band of bands.toReversed()) color = between(color, band.rgb, covered(band.end))
+    colors.set(between(color, ink!, letters[at]!), at * 3)
+    alpha[at] = Math.max(letters[at]!, covered(end))
+  }
+}
+
+const between = (from: Rgb, to: Rgb, part: number) =>
+  from.map((value, channel) => value + (to[channel]! - value) * part) as Rgb
 
 /** What is seen and what was put in seldom meet exactly. A hole of the thing itself is as wide as its strokes. */
 function closeSlits(

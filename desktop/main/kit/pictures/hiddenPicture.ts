@@ -21,9 +21,11 @@ export const hiddenPicture: PictureCommands['hiddenPicture'] = async ({ dir, ele
     const scale = Math.min(4, ASKED / Math.max(area.w, area.h))
     const size = { width: Math.round(area.w * scale), height: Math.round(area.h * scale) }
     const alone = new Uint8Array(area.w * area.h * 4)
-    eachCommon(area, areaOf(image), (at, inCut) =>
-      alone.set(image.data.subarray(inCut * 4, inCut * 4 + 4), at * 4),
-    )
+    eachCommon(area, areaOf(image), (at, inCut) => {
+      alone.set(image.data.subarray(inCut * 4, inCut * 4 + 4), at * 4)
+      // Rims run into each other and hide the letters' shape. They are put around whatever is completed.
+      if (image.worn) alone[at * 4 + 3] = image.worn.letters[inCut]!
+    })
     const seen = asSharp(picture).extract(partOf(area))
     const onPlain = asSharp({ width: area.w, height: area.h, data: alone })
     const files: HiddenElement['files'] = [join(dir, `hidden-${id}-0.jpg`), join(dir, `hidden-${id}-1.jpg`)]

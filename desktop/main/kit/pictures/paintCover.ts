@@ -28,7 +28,13 @@ export type Cover = {
 export type ElementCover = Cover & {
   area: Area
   /** Of words that wear something: that, and how much of each pixel the letters cover without it. */
-  worn?: { wear: Wear; letters: Float32Array; shade?: Float32Array }
+  worn?: {
+    wear: Wear
+    letters: Float32Array
+    /** The letters' one colour, if they have rims that can be drawn around others like them. */
+    ink?: Rgb | null
+    shade?: Float32Array
+  }
 }
 
 type Asked = {

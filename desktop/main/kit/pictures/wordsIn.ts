@@ -73,5 +73,5 @@ export function shaded(picture: RgbaImage, cover: ElementCover, size: number): E
   if (!found) return cover
   const { shade, color, ...shadow } = found
   const wear = { rims: worn?.wear.rims ?? [], shadow: { color: hexOf(color), ...shadow } }
-  return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade } }
+  return { ...cover, worn: { wear, letters: worn?.letters ?? alpha, shade, ink: worn?.ink } }
 }
