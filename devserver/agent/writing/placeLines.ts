@@ -4,7 +4,7 @@ import type { Film } from '../seeing/film'
 import type { FittedLine } from '../seeing/letters/letterAsk'
 import type { Order } from '../seeing/motion/pieces'
 import type { Pose } from '../seeing/motion/trackMotion'
-import type { SeenLine } from './seenToFiles'
+import { rounded, type SeenLine } from './seenToFiles'
 
 type Place = { align: 'center' | 'left'; x: number; y: number; lineHeight: number }
 
@@ -70,8 +70,8 @@ export function cueLines(
     const x = place.align === 'left' ? line.midX - line.width / 2 : line.midX
     return {
       text: line.text,
-      ...(!isEven && { size: Math.round(line.size), y: Math.round(line.midY) }),
-      ...(Math.abs(x - place.x) > line.size * 0.03 && { x: Math.round(x) }),
+      ...(!isEven && { size: rounded(line.size), y: rounded(line.midY) }),
+      ...(Math.abs(x - place.x) > line.size * 0.03 && { x: rounded(x) }),
       ...(own && own.length > 0 && { at: own }),
     }
   })

@@ -129,7 +129,7 @@ function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
 /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
 function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
   const plain = fitNear(text, spaced.face, { ...respaced(text, spaced, 0), gap: 0 }, patch, 10, false)
-  return plain.score > spaced.score - 0.004 ? plain : spaced
+  return plain.score > spaced.score - 0.015 ? plain : spaced
 }
 
 const isSame = (one: Face, other: Face) =>
