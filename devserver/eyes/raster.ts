@@ -36,6 +36,25 @@ export const quadOf = ({ x, y, width, height }: Box): Quad => [
   [x, y + height],
 ]
 
+/** The four corners around two pieces of writing, as slanted as the first. */
+export function quadAround(first: Quad, second: Quad): Quad {
+  const [[x, y], [rightX, rightY], , [downX, downY]] = first
+  const across = [rightX - x, rightY - y] as const
+  const down = [downX - x, downY - y] as const
+  const size = across[0] * down[1] - across[1] * down[0]
+  const along = (point: Point, [dx, dy]: readonly [number, number]) =>
+    ((point[0] - x) * dy - (point[1] - y) * dx) / size
+  const all = [...first, ...second]
+  const us = all.map(point => along(point, down))
+  const vs = all.map(point => -along(point, across))
+  const at = (u: number, v: number): Point => [
+    x + u * across[0] + v * down[0],
+    y + u * across[1] + v * down[1],
+  ]
+  const [left, right, top, bottom] = [Math.min(...us), Math.max(...us), Math.min(...vs), Math.max(...vs)]
+  return [at(left, top), at(right, top), at(right, bottom), at(left, bottom)]
+}
+
 export function joined(a: Box, b: Box): Box {
   const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
   return {

@@ -6,7 +6,18 @@ import { colourGap, colourName, colourWord, inkOf, type Rgb } from './colours'
 import { unique } from './findSegments'
 import { ideasFor } from './ideas'
 import { knownPicture, pointsOf } from './knownPictures'
-import { type Box, boxOf, joined, overlap, type Point, quadOf, type Raster, readRaster } from './raster'
+import {
+  type Box,
+  boxOf,
+  joined,
+  overlap,
+  type Point,
+  type Quad,
+  quadAround,
+  quadOf,
+  type Raster,
+  readRaster,
+} from './raster'
 import { readLines } from './readLines'
 import { rimOf } from './rimOf'
 
@@ -77,7 +88,9 @@ function lookOf(picture: Raster, box: Box) {
   return { box, ...inkOf(picture, box) }
 }
 
-type Line = { text: string; corners: readonly Point[]; box: Box; ink: Rgb }
+type Line = { text: string; corners: Quad; box: Box; ink: Rgb }
+
+type Written = Found & { text: string; outline: Quad }
 
 /** Words far apart are found one by one, though they stand in one row. */
 function rowsOf(lines: Line[]): Line[] {
@@ -92,15 +105,15 @@ function rowsOf(lines: Line[]): Line[] {
     else {
       row.text += ` ${line.text}`
       row.box = joined(row.box, line.box)
-      row.corners = quadOf(row.box)
+      row.corners = quadAround(row.corners, line.corners)
     }
   }
   return rows
 }
 
 /** Lines under one another in one look are one piece of writing. */
-function blocksOf(lines: Line[]): (Found & { text: string })[] {
-  const blocks: (Found & { text: string })[] = []
+function blocksOf(lines: Line[]): Written[] {
+  const blocks: Written[] = []
   for (const line of [...lines].sort((a, b) => a.box.y - b.box.y)) {
     const block = blocks.find(({ box, ink, lineHeight }) => {
       const gap = line.box.y - (box.y + box.height)
@@ -113,8 +126,8 @@ function blocksOf(lines: Line[]): (Found & { text: string })[] {
     if (!block) blocks.push({ ...line, outline: line.corners, lineHeight: line.box.height })
     else {
       block.text += `\n${line.text}`
-      block.box = joined(block.box, line.box)
-      block.outline = quadOf(block.box)
+      block.outline = quadAround(block.outline, line.corners)
+      block.box = boxOf(block.outline)
     }
   }
   return blocks
