@@ -3,6 +3,7 @@
 
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { messageOf } from '../../../shared/narrow'
 import type { AiPick } from '../../../shared/server/aiChoices'
 import type { ChosenSegment, ResultLine, Span } from '../../../shared/server/finder'
 import { pathTo } from '../../../shared/server/pathTo'
@@ -12,7 +13,9 @@ import type { PageId } from '../../bridge/contract'
 import type { FoundElements, FoundSegments } from '../../bridge/found'
 import type { GetHubResult } from '../../bridge/videoResult'
 import { orCancelled, throwIfCancelled } from '../base/cancelling'
+import { isDiskFull } from '../base/download'
 import { onVideo } from '../base/onVideo'
+import { report } from '../base/report'
 import type { CallServer, UploadServer } from '../base/serverCall'
 import type { TaskReports } from '../jobs/taskReports'
 import { languageOf, linesOf, linesOfSubtitles, pauseIn, type Word } from '../media/captionLines'
@@ -105,8 +108,16 @@ export function createSecondStep(
       context.begin('speech')
       const written = hub === 'add' && subtitles ? linesOfSubtitles(subtitles, facts.duration) : null
       if (written?.length === 0) return failed(422, 'no-subtitles')
-      if (hub === 'add' && !written && !facts.hasAudio) return failed(422, 'no-audio')
-      const heard = written ? NOT_HEARD : await hear(source, context)
+      if (hub === 'add' && !written && !canBeHeard(facts)) return failed(422, 'no-audio')
+      const heard = written
+        ? NOT_HEARD
+        : await hear(source, context).catch((error: unknown) => {
+            // Effects are made of what is seen: a video that cannot be heard here is as good as a silent one.
+            if (hub !== 'get' || context.signal.aborted || isDiskFull(error)) throw error
+            report('Hearing the speech of a video', error)
+            context.log(`not heard: ${messageOf(error)}`)
+            return NOT_HEARD
+          })
       const only = part ? `, only ${part.from.toFixed(1)}-${part.to.toFixed(1)} s` : ''
       context.log(`${factsText(facts)}${only}, ${heard.words.length} words, ${heard.locale ?? 'no locale'}`)
       const texts = written?.map(line => line.text) ?? heard.words.map(word => word.w)
@@ -185,7 +196,7 @@ export function createSecondStep(
     const program = speech.systemSpeech()
     const engine = program ? 'system' : 'parakeet'
     const ms: SpeechMs = { audio: 0, speech: 0 }
-    if (!facts.hasAudio) return { words: [], engine, locale: null, ms }
+    if (!canBeHeard(facts)) return { words: [], engine, locale: null, ms }
     async function timed<T>(what: keyof SpeechMs, work: Promise<T>): Promise<T> {
       const begunAt = performance.now()
       try {
@@ -266,5 +277,8 @@ export function createSecondStep(
 
   return { run }
 }
+
+/** A sound may be in a codec that nothing here knows. */
+const canBeHeard = ({ sounds }: VideoFacts) => sounds.some(codec => codec !== null)
 
 const movedBy = (seconds: number, word: Word): Word => ({ ...word, s: word.s + seconds, e: word.e + seconds })

@@ -27,9 +27,21 @@ beforeAll(async () => {
   const sound = ['-f', 'lavfi', '-i', 'sine=d=4', '-c:a', 'aac']
   await run(ffmpegPath(), [...picture, ...sound, ...encode, join(clips, 'spoken.mp4')])
   await run(ffmpegPath(), [...picture, ...encode, join(clips, 'silent.mp4')])
+  await run(ffmpegPath(), [...picture, ...sound, ...encode, join(clips, 'unknown.mp4')])
+  const surround = ['-f', 'lavfi', '-i', 'aevalsrc=0|0|0|0:d=4:c=quad']
+  const both = ['-map', '0', '-map', '2', '-map', '1', '-disposition:a:1', 'default']
+  await run(ffmpegPath(), [...picture, ...surround, ...sound, ...both, ...encode, join(clips, 'phone.mp4')])
+  for (const name of ['unknown.mp4', 'phone.mp4']) hideLastCodec(join(clips, name))
   writeFileSync(join(clips, 'notes.mp4'), 'no video')
   writeFileSync(join(clips, 'photo.PNG'), '')
 })
+/** Makes the last sound one in a codec that nobody knows. */
+function hideLastCodec(file: string) {
+  const bytes = readFileSync(file)
+  bytes.write('apac', bytes.lastIndexOf('mp4a'), 'latin1')
+  bytes.write('free', bytes.lastIndexOf('esds'), 'latin1')
+  writeFileSync(file, bytes)
+}
 afterAll(() => rmSync(clips, { recursive: true, force: true }))
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'finder-'))
@@ -306,6 +318,26 @@ test('the second step without a first one looks at the whole video; a silent one
     styles: [{ frames: [2, 3, 4] }],
     times: { 1: 0.5, 5: 2.5 },
   })
+})
+
+test('a video is heard by the sound that can be read; one that cannot be heard still gets its effects', async () => {
+  const words = [{ w: 'over', s: 1.2, e: 1.6 }]
+  const heard = async (finding: ReturnType<typeof finderOf>) => {
+    expect(await finding.choose([title(1, 2)])).toEqual({ status: 200, json: {} })
+    return finding.asked('result')[0]!.body!.result
+  }
+  expect(await heard(finderOf({ clip: 'phone.mp4', words }))).toMatchObject({ lines: [{ text: 'over' }] })
+  const unheard = { lines: [], styles: [{ frames: [2, 3, 4] }] }
+  expect(await heard(finderOf({ clip: 'unknown.mp4', words }))).toMatchObject(unheard)
+  const farAway = finderOf()
+  farAway.speech.ensureModel = () => Promise.reject(new Error('getaddrinfo ENOTFOUND'))
+  expect(await heard(farAway)).toMatchObject(unheard)
+
+  const adding = finderOf({ hub: 'add', clip: 'unknown.mp4' })
+  expect(await adding.choose()).toEqual({ status: 422, json: { code: 'no-audio' } })
+  adding.projects.videoPathOf = () => join(clips, 'spoken.mp4')
+  adding.speech.ensureModel = farAway.speech.ensureModel
+  expect(await adding.choose()).toMatchObject({ status: 500, json: { code: 'local' } })
 })
 
 test('a picture needs only its kept elements', async () => {

@@ -1,12 +1,16 @@
 import { resolve } from 'node:path'
 import { ffmpegPath, partArgs, run } from './ffmpeg'
+import { probe } from './probe'
 import type { VideoPart } from './stills'
 
 // Sound may begin after the picture, or break off for a while. Without this the words after it would come too early.
 const WITH_SILENCE = ['-af', 'aresample=async=1:first_pts=0']
 
 const extract = async (file: string, part: VideoPart | undefined, to: string[], signal?: AbortSignal) => {
-  const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file)]
+  // Phones add a second sound that ffmpeg cannot read, and it would choose the one with more channels.
+  const { sounds } = await probe(file, signal)
+  const track = sounds.includes(null) ? ['-map', `0:a:${sounds.findIndex(codec => codec !== null)}`] : []
+  const input = ['-y', '-loglevel', 'error', ...partArgs(part), '-i', resolve(file), ...track]
   await run(ffmpegPath(), [...input, '-vn', ...WITH_SILENCE, '-ac', '1', '-ar', '16000', ...to], signal)
 }
 

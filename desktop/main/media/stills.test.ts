@@ -136,7 +136,7 @@ test.each([
 })
 
 test('sound for both kinds of recognizer', async () => {
-  const video = await make('tone.mp4', '-f', 'lavfi', '-i', 'sine=d=2')
+  const video = await make('tone.mp4', ...clock(2, '25'), '-f', 'lavfi', '-i', 'sine=d=2')
   const part = { from: 0.5, to: 1.5 }
   await extractAudio(video, join(dir, 'audio.f32'), undefined, part)
   await extractWav(video, join(dir, 'audio.wav'), undefined, part)
