@@ -1,17 +1,11 @@
 import { asString, isNumber } from '../../../shared/narrow'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
-import type { FoundElements } from '../../bridge/found'
 import { aiPickOf, badRequest, chosenOf, zhOrEn } from '../base/pageArguments'
 import type { FinderRuns } from './finderRuns'
 import type { VideoFinder } from './videoFinder'
 
-export function finderHandlers(
-  finder: VideoFinder,
-  runs: Pick<FinderRuns, 'cancel' | 'runningSteps'>,
-  /** A picture's elements, with their cuts made sure of. */
-  framedElements: (id: string) => Promise<FoundElements | null>,
-) {
+export function finderHandlers(finder: VideoFinder, runs: Pick<FinderRuns, 'cancel' | 'runningSteps'>) {
   return {
     run: (page, id, names, ai, chosen, subtitles) =>
       finder.run(asString(id), page, zhOrEn(names), aiPickOf(ai), chosenOf(chosen), asString(subtitles)),
@@ -20,7 +14,7 @@ export function finderHandlers(
         ? finder.findSegments(id, { from, to }, page, zhOrEn(names), aiPickOf(ai))
         : badRequest(),
     // Also without the video or the picture, which may be gone.
-    segments: (_page, id) => (isProjectId(id) ? (finder.savedSegments(id) ?? framedElements(id)) : null),
+    segments: (_page, id) => (isProjectId(id) ? finder.savedSegments(id) : null),
     clearSegments(_page, id) {
       if (isProjectId(id)) finder.clearSegments(id)
     },

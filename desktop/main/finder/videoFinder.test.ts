@@ -107,7 +107,7 @@ function finderOf({ clip = 'spoken.mp4', hub = 'get' as Hub, words = [] as Word[
     answer('PUT', path, { jpeg: bytes[0] === 0xff, signal })
   const deps = { projects, runs, reports, shownElements: () => null, speech, call, upload }
   const finder = createVideoFinder({ ...deps, app: '1.0', os: 'macOS 26' })
-  const handlers = finderHandlers(finder, runs, async () => null)
+  const handlers = finderHandlers(finder, runs)
   const find = (from = 0, to = 4) => handlers.findSegments(PAGE, 'p1', from, to, 'en', null)
   const choose = (chosen: ChosenSegment[] = [], subtitles: string | null = null) =>
     handlers.run(PAGE, 'p1', 'en', null, chosen, subtitles)

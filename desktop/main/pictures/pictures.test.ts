@@ -141,6 +141,25 @@ test('a picture is read, named by the server and cut; the next run goes on from 
   expect([steps, requests.length, commands]).toEqual([['cut 0.1', 'cut 0.8'], 2, []])
 })
 
+test('cuts that were lost are made again for whoever wants to see them, once for all', async () => {
+  const { find, pictures, commands, home, file } = await open()
+  await find()
+  const lose = () => rmSync(join(home, 'work', 'elements'), { recursive: true })
+  lose()
+  commands.length = 0
+  expect(pictures.shownElements('p')?.elements).toHaveLength(4)
+  expect(await pictures.elementPicture('p', 'E3', 'card')).toBeNull() // at once
+  const seen = await Promise.all(['E0', 'E1', 'E2', 'E9'].map(id => pictures.elementPicture('p', id)))
+  expect(seen.map(path => path !== null && existsSync(path))).toEqual([true, true, true, false])
+  expect(commands).toEqual(['readPicture', 'readAround', 'cutPicture'])
+
+  expect(await pictures.elementPicture('p', 'E3', 'card')).not.toBeNull()
+
+  lose()
+  rmSync(file)
+  expect(await pictures.elementPicture('p', 'E1')).toBeNull()
+})
+
 test('a search that fails leaves what an earlier one found; cancelling one tells the server to stop', async () => {
   const { find, answers, requests, kept, pictures, runs, home, meanwhile } = await open()
   answers.elements = () => new Promise(() => {})
@@ -199,7 +218,7 @@ test('a picture in which nothing is found has no background either', async () =>
   const { find, answers, pictures, commands } = await open()
   answers.elements = () => ({ status: 200, json: { elements: [] } })
   expect((await find()).json).toMatchObject({ segments: [], elements: [] })
-  expect(await pictures.framedElements('p')).toMatchObject({ segments: [] })
+  expect(pictures.shownElements('p')).toMatchObject({ segments: [] })
   expect(commands).toEqual(['readPicture'])
 })
 

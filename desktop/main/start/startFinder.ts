@@ -15,7 +15,7 @@ export function startFinder(
   projects: Projects,
   media: Media,
   runs: FinderRuns,
-  pictures: Pick<Pictures, 'shownElements' | 'framedElements'>,
+  pictures: Pick<Pictures, 'shownElements'>,
 ) {
   const finder = createVideoFinder({
     projects,
@@ -31,7 +31,7 @@ export function startFinder(
   return {
     isPicture: runs.isPicture,
     savedSegments: finder.savedSegments,
-    handlers: finderHandlers(finder, runs, pictures.framedElements),
+    handlers: finderHandlers(finder, runs),
   }
 }
 export type Finder = ReturnType<typeof startFinder>
