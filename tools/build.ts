@@ -42,6 +42,7 @@ const core: Target = {
         ...nodeBundle(),
         entryPoints: { main: join(repoDir, 'desktop/main/main.ts'), ...workerEntries() },
         outdir: outDir,
+        splitting: true, // main.js opens the window's browser before it loads the rest
       }),
       // The page's side of the bridge, which the shell puts into every window.
       bundle({

@@ -1,10 +1,13 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../../package.json'
 import { createShell } from '../shell/createShell'
-import { copyFacts } from './base/appKind'
+import { createPreferences } from './account/preferences'
+import { copyFacts, userDataDir } from './base/appKind'
 import { keepReports, report } from './base/report'
+import { answerFrom } from './start/answerFrom'
+import { openMainWindow } from './start/mainWindow'
 import { readMockup } from './start/mockup'
-import { start } from './start/start'
 
 const inBuild = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
@@ -21,14 +24,31 @@ try {
     dir,
   })
   keepReports(shell.folder('logs'))
-  const address = copy ? undefined : process.env.LUMAQUILL_PAGE_SERVER
-  await start(shell, {
-    env: process.env,
-    args: process.argv.slice(2),
-    page: address ? { address } : { dir: inBuild('../page') },
-    mockup,
-    releaseKey: copy?.releaseKey,
-  })
+  const dataDir = userDataDir(shell.app, shell.folder('appData'), process.env)
+  if (await shell.lifeCycle.claim(dataDir, process.argv.slice(2))) {
+    const preferences = createPreferences(join(dataDir, 'prefs.json'))
+    shell.setTheme(preferences.current().theme)
+    shell.lifeCycle.onAllWindowsClosed(() => shell.lifeCycle.quit())
+    const address = copy ? undefined : process.env.LUMAQUILL_PAGE_SERVER
+    const page = address ? { address } : { dir: inBuild('../page') }
+
+    // The browser and the page take longest, so the rest of the core loads beside them.
+    const window = openMainWindow(shell, page, mockup?.title)
+    const core = import('./start/start').then(({ start }) =>
+      start(shell, {
+        env: process.env,
+        userDataDir: dataDir,
+        preferences,
+        mockup,
+        releaseKey: copy?.releaseKey,
+      }),
+    )
+    answerFrom(shell, core)
+    await Promise.all([window, core])
+  } else {
+    console.log('Lumaquill runs already.')
+    await shell.lifeCycle.quit()
+  }
 } catch (error) {
   report('Starting Lumaquill', error)
   process.exit(1)

@@ -1,6 +1,7 @@
-import { type WebSocket, WebSocketServer } from 'ws'
+import type { WebSocket } from 'ws'
 import { asString, isRecord, type JsonRecord, messageOf } from '../../shared/narrow'
 import type { Site } from './chromium/loopback'
+import { createSockets } from './chromium/sockets'
 
 export type Driver = Record<string, (params: JsonRecord) => unknown>
 
@@ -13,7 +14,7 @@ export function createControlSite(options: {
   onStart: (args: string[]) => JsonRecord
   driver: ((tell: (event: JsonRecord) => void) => Driver) | null
 }): (url: URL) => Site | undefined {
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
+  const accept = createSockets(1024 ** 3)
 
   const site: Site = {
     async answer(request, response, url) {
@@ -30,7 +31,7 @@ export function createControlSite(options: {
       const { driver } = options
       if (!driver || request.headers.authorization !== options.key || url.pathname !== '/drive')
         return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
-      sockets.handleUpgrade(request, socket, head, client => serveDriver(client, driver))
+      void accept(request, socket, head, client => serveDriver(client, driver))
     },
   }
   return url => (url.hostname === '127.0.0.1' ? site : undefined)

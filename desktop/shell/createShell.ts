@@ -121,7 +121,8 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       createControlSite({
         key: instance.key,
         onStart(args) {
-          if (quitting.isEnding()) return { ending: true }
+          // While the core still loads, nobody could act on it either: the other start asks again.
+          if (quitting.isEnding() || secondStarts.isEmpty()) return { ending: true }
           secondStarts.tell(args)
           return { text: windows.newAddress() }
         },

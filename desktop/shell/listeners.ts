@@ -7,6 +7,7 @@ export function createListeners<Told extends unknown[] = []>() {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
+    isEmpty: () => listeners.size === 0,
     tell(...told: Told) {
       for (const listener of [...listeners]) listener(...told)
     },

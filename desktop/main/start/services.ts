@@ -6,7 +6,7 @@ import type { PathFor } from '../../../shared/server/contract'
 import type { ServerAnswer } from '../../bridge/account'
 import type { Shell } from '../../shell/shell'
 import { createAccount } from '../account/account'
-import { createPreferences } from '../account/preferences'
+import type { createPreferences } from '../account/preferences'
 import { createServerClient } from '../account/serverClient'
 import { createServerTransport } from '../account/serverTransport'
 import { createSession } from '../account/session'
@@ -16,16 +16,19 @@ import { report, reportUnless } from '../base/report'
 
 const LOGOUT_TIMEOUT_MS = 20_000
 
+type Preferences = ReturnType<typeof createPreferences>
 type AnswerHere = (method: string, path: string, body: unknown) => ServerAnswer | undefined
 export type Services = ReturnType<typeof createServices>
 
-export function createServices(shell: Shell, place: { kind: AppKind; server: string; userDataDir: string }) {
-  const { kind, server, userDataDir } = place
+export function createServices(
+  shell: Shell,
+  place: { kind: AppKind; server: string; userDataDir: string; preferences: Preferences },
+) {
+  const { kind, server, userDataDir, preferences } = place
   const inUserData = (name: string) => join(userDataDir, name)
   const memberListeners: ((member: unknown) => void)[] = []
   const signInListeners: (() => void)[] = []
 
-  const preferences = createPreferences(inUserData('prefs.json'))
   const transport = createServerTransport({
     server,
     kind,
@@ -83,7 +86,6 @@ export function createServices(shell: Shell, place: { kind: AppKind; server: str
   return {
     shell,
     ...place,
-    preferences,
     session,
     account,
     client,

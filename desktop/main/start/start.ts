@@ -1,14 +1,14 @@
-// The start of the core, in its order: one line for each feature. Every call of the bridge is answered before the
-// window opens, so that the page may use all of them from its first script on.
+// The start of the core, in its order: one line for each feature. The window opens meanwhile, and what its page asks
+// waits until all of this is done.
 
-import type { CallName, Handlers } from '../../bridge/contract'
-import type { Shell, WindowOptions } from '../../shell/shell'
-import { resolveLang } from '../account/preferences'
-import { appKind, LINK_SCHEMES, serverAddress, userDataDir } from '../base/appKind'
+import type { Handlers } from '../../bridge/contract'
+import type { Shell } from '../../shell/shell'
+import { type createPreferences, resolveLang } from '../account/preferences'
+import { appKind, LINK_SCHEMES, serverAddress } from '../base/appKind'
 import { report } from '../base/report'
 import { effectHandlers } from '../effects/effectHandlers'
 import { exportHandlers } from '../jobs/exportHandlers'
-import { openMainWindow } from './mainWindow'
+import type { Core } from './answerFrom'
 import { type Mockup, startMockup } from './mockup'
 import { createRyScheme } from './ryScheme'
 import { answerSecondStarts } from './secondStarts'
@@ -31,30 +31,25 @@ import { windowHandlers } from './windowHandlers'
 
 export type StartOptions = {
   env: Record<string, string | undefined>
-  args: string[]
-  page: WindowOptions['page']
+  /** Claimed already: no other copy runs on it. */
+  userDataDir: string
+  preferences: ReturnType<typeof createPreferences>
   mockup: Mockup | null
   /** What newer releases are signed with; only a released copy has it. */
   releaseKey?: string
 }
 
-export async function start(shell: Shell, { env, args, page, mockup, releaseKey }: StartOptions) {
+export async function start(shell: Shell, options: StartOptions): Promise<Core> {
+  const { env, userDataDir, preferences, mockup, releaseKey } = options
   const kind = appKind(shell.app)
-  const dataDir = userDataDir(shell.app, shell.folder('appData'), env)
-  if (!(await shell.lifeCycle.claim(dataDir, args))) {
-    console.log('Lumaquill runs already.')
-    return shell.lifeCycle.quit()
-  }
-
   const services = createServices(shell, {
     kind,
     server: serverAddress(shell.app, env),
-    userDataDir: dataDir,
+    userDataDir,
+    preferences,
   })
   if (shell.app.packaged) shell.lifeCycle.registerLinkScheme(LINK_SCHEMES[kind])
   answerSecondStarts(services)
-  shell.lifeCycle.onAllWindowsClosed(() => shell.lifeCycle.quit())
-  shell.setTheme(services.preferences.current().theme)
 
   const jobs = startJobs(services)
   const projects = startProjects(services, jobs)
@@ -81,17 +76,15 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
   const admin = startAdmin(services, projects)
   const updates = startUpdates(services, env, releaseKey)
 
-  shell.scheme.serve(
-    createRyScheme({
-      serverFile: services.client.serverFile,
-      galleryResponse: effects.galleryResponse,
-      fontResponse: media.fontResponse,
-      elementPicture: pictures.elementPicture,
-      extractResponse: agent.extractResponse,
-      adminCode: admin.adminCode,
-      ...projectSources(projects),
-    }),
-  )
+  const serveRy = createRyScheme({
+    serverFile: services.client.serverFile,
+    galleryResponse: effects.galleryResponse,
+    fontResponse: media.fontResponse,
+    elementPicture: pictures.elementPicture,
+    extractResponse: agent.extractResponse,
+    adminCode: admin.adminCode,
+    ...projectSources(projects),
+  })
   const handlers: Handlers = {
     ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
     ...projectAnswers(services, projects),
@@ -106,7 +99,6 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
     ...admin.handlers,
     ...updates.handlers,
   }
-  for (const [name, handler] of Object.entries(handlers)) shell.bridge.answer(name as CallName, handler)
   jobs.queue.startExports({
     runners: { ...media.runners, ...effects.runners, ...agent.runners },
     lang: () => resolveLang(services.preferences.current().lang, shell.languages()),
@@ -115,5 +107,5 @@ export async function start(shell: Shell, { env, args, page, mockup, releaseKey 
 
   services.session.flush().catch(error => report('Ending signed-out sessions', error))
   await startMockup(mockup, services.session, services.client.callServer)
-  await openMainWindow(shell, page, mockup?.title)
+  return { handlers, serveRy }
 }

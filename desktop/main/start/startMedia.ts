@@ -30,7 +30,7 @@ export function startMedia({ shell, userDataDir }: Services, projects: Projects,
     userDataDir,
     homeDir: homedir(),
     binDir: sourceBinDir(shell.app.dir),
-    coreDir: dirname(fileURLToPath(import.meta.url)), // all of the core is built into one file
+    coreDir: dirname(fileURLToPath(import.meta.url)), // all of the core is built into one folder
     startWorker: shell.startWorker,
   })
 

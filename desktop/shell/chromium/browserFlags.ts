@@ -16,7 +16,8 @@ export function browserFlags(profileDir: string): string[] {
     '--use-mock-keychain',
     '--autoplay-policy=no-user-gesture-required',
     // Two pages in one process would wait for each other, and a page kept for "back" never ends.
-    '--disable-features=BackForwardCache,ProcessPerSiteUpToMainFrameThreshold,Translate,MediaRouter',
+    // A script fetched in the background is compiled anew each time, though the browser has kept it compiled.
+    '--disable-features=BackForwardCache,ProcessPerSiteUpToMainFrameThreshold,Translate,MediaRouter,BackgroundResourceFetch',
     // Chromium refuses to sandbox processes of root; in that case we usually run in a small container.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(hasSmallSharedMemory() ? ['--disable-dev-shm-usage'] : []),

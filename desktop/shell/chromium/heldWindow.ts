@@ -136,7 +136,7 @@ export async function openHeldWindow(options: {
   // While the first address is still loading it would win over the next one, and the window would stay empty.
   const isThere = () =>
     evaluateIn(session, `location.origin === ${JSON.stringify(origin)}`).catch(() => false)
-  while (!(await isThere())) await Promise.race([wait(20), failure])
+  while (!(await isThere())) await Promise.race([wait(5), failure])
   await evaluateIn(session, `location.replace(${JSON.stringify(origin + options.startPath)})`)
 
   return {

@@ -1,6 +1,5 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import { asString, type JsonRecord } from '../../../shared/narrow'
 import type { OffscreenOptions, OffscreenPage, PixelClip, RgbaImage, RyHandler } from '../shell'
 import { browserFlags, PICTURE_FLAGS, shutIn } from './browserFlags'
@@ -163,6 +162,7 @@ export function createOffscreen(options: {
 }
 
 async function toRgba(png: Buffer): Promise<RgbaImage> {
+  const { default: sharp } = await import('sharp') // the start of the window does not wait for it
   const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
   return { width: info.width, height: info.height, data }
 }

@@ -5,13 +5,13 @@ import { request as httpRequest, type IncomingMessage, type ServerResponse } fro
 import { dirname, extname, join, normalize, resolve, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { WebSocketServer } from 'ws'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import { ryToken } from '../page/ryAddress'
 import { SETTING_NAME, START_KEY, type WindowSetting } from '../page/wire'
 import type { WindowOptions } from '../shell'
 import type { Site } from './loopback'
 import type { Pages } from './pages'
+import { createSockets } from './sockets'
 
 export const PAGE_HOST = 'lumaquill.localhost'
 const MAX_MESSAGE_BYTES = 128 * 1024 * 1024
@@ -33,7 +33,7 @@ export function createPageSite(options: {
   let source: WindowOptions['page'] = { dir: '' }
   let rules = ''
   let background = '#fff'
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES })
+  const accept = createSockets(MAX_MESSAGE_BYTES)
 
   const site: Site = {
     async answer(request, response, url) {
@@ -68,7 +68,7 @@ export function createPageSite(options: {
       const windowId = windowKeys.get(url.searchParams.get('key') ?? '')
       if (url.pathname === '/-/bridge' && windowId && request.headers.origin === origin) {
         const mark = url.searchParams.get('page') ?? ''
-        sockets.handleUpgrade(request, socket, head, client => void pages.connect(client, windowId, mark))
+        void accept(request, socket, head, client => pages.connect(client, windowId, mark))
       } else if ('address' in source && !url.pathname.startsWith('/-/'))
         forwardSocket(source.address, request, socket)
       else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')

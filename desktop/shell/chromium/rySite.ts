@@ -2,10 +2,10 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { WebSocketServer } from 'ws'
 import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../page/ryAddress'
 import type { RyBody, RyHandler, SocketListener } from '../shell'
 import type { Site } from './loopback'
+import { createSockets } from './sockets'
 
 export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; end: () => void }
 
@@ -13,7 +13,7 @@ export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; e
 export function createRySites() {
   const sessions = new Set<{ secret: string; handler: RyHandler }>()
   const listeners = new Map<string, SocketListener>()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
+  const accept = createSockets(1024 ** 3)
 
   function siteOf({ hostname, pathname }: URL): Site | undefined {
     const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(hostname) ?? []
@@ -31,7 +31,7 @@ export function createRySites() {
   const upgrade: Site['upgrade'] = (request, socket, head, { pathname }) => {
     const listener = listeners.get(pathname.split('/-/')[1] ?? '')
     if (!listener) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
-    sockets.handleUpgrade(request, socket, head, opened => {
+    void accept(request, socket, head, opened => {
       opened.on('message', (data: Buffer) => listener(data))
     })
   }
