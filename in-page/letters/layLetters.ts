@@ -108,7 +108,7 @@ function edgesOf({ wide, tall, tops, bottoms }: LineInk, letters: FlatLetters, s
 /** Least squares over the edges that missed by no more than the limit. */
 function fitCurves({ count, s, v, y, misses, curves }: Edges, limit: number): boolean {
   // Lines are seldom bent, so that bending has to be worth it.
-  begin(sums, unknown => (unknown % 3 === 2 ? 0.004 * count : 1e-6))
+  begin(sums, unknown => (unknown % 3 === 2 ? 0.0001 * count : 1e-6))
   for (let i = 0; i < count; i++) {
     if (limit < Number.POSITIVE_INFINITY && misses[i]! > limit) continue
     const [along, down] = [s[i]!, v[i]!]

@@ -4,6 +4,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { areaOf, clamp, eachCommon, holds, inRect, maskAt, meet, notAbove, type SubjectMask } from './areas'
 import { behind } from './behind'
+import { enclosed } from './components'
 import { distance } from './distances'
 import { boundsOf, edge, largestOf } from './edge'
 import { createRims } from './elementRims'
@@ -142,7 +143,9 @@ export function createCovers(
     const { element, rect, area } = shapes[index]!
     const { outline = [] } = element
     const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
-    const found = element.words ? wordsIn(picture, { outline, area, size }, smallOf) : null
+    const { words: found, ground } = element.words
+      ? wordsIn(picture, { outline, area, size }, smallOf)
+      : { words: null, ground: null }
     if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
       const isRimmed = found.wear.rims.length > 0 && !found.wear.shadow
       const worn = { wear: found.wear, letters: found.letters(), ink: isRimmed ? found.color : null }
@@ -151,6 +154,9 @@ export function createCovers(
     if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
+    // Around a small sign the picture has other colours than behind its words.
+    const held = ground && enclosed(ground, area.w, area.h)
+    if (held) for (let at = 0; at < free.length; at++) if (!held[at] && !ground[at]) free[at] = 0
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
     if (!countsAsSolid) {
       for (const mask of strangers) {
@@ -162,6 +168,7 @@ export function createCovers(
     const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect) && !subjectOf(k))
     const estimate = (paint: Rgb | null) =>
       behind(picture, area, (pixel, x, y) => {
+        if (ground) return ground[(y - area.y) * area.w + x - area.x]! > 0
         if (inRect(rect, x, y) || data[pixel * 4 + 3]! <= 127) return false
         if (paint) {
           const [r, g, b] = [data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!]

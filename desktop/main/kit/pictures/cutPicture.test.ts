@@ -181,6 +181,22 @@ test('letters with a rim are completed under a sticker, and the rim goes on arou
   ])
 })
 
+test('thin words come off a small sign without its ground and its frame', async () => {
+  const letters = [120, 150, 180, 210].flatMap(y =>
+    [170, 188, 206, 224, 242, 260, 278, 296].map(x => `M${x} ${y}h14v3h-11v7h8v3h-8v8h-3z`),
+  )
+  const sign = `<rect x="154" y="104" width="172" height="142" rx="8" fill="#2a2440"/><rect x="159" y="109" width="162" height="132" rx="5" fill="#b7c7d6"/>`
+  const picture = await readRgba(draw(`${SKY}${sign}<path d="${letters.join('')}" fill="#2a2440"/>`))
+  const { id, box, outline } = element('E1', [156, 106, 168, 138])
+  const elements = [{ id, box, outline, words: true, solid: false }]
+  const { x, y, width: w, data } = createCutter({ picture, elements, whole: [], around: {} }).cut('E1')!
+  expect([x, y]).toEqual([170, 120])
+  const alphaAt = (column: number, row: number) => data[((row - y) * w + column - x) * 4 + 3]!
+  expect([alphaAt(171, 130), alphaAt(180, 121), alphaAt(180, 126), alphaAt(186, 140)]).toEqual([
+    255, 255, 0, 0,
+  ])
+})
+
 test('a sticker keeps its white rim where it meets that of another', async () => {
   const sticker = (x: number, color: string) =>
     `<circle cx="${x}" cy="180" r="110" fill="#fff"/><circle cx="${x}" cy="180" r="96" fill="${color}"/>`

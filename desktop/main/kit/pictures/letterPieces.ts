@@ -32,10 +32,13 @@ export type Lettering = {
 }
 
 /** What may be the words' letters, the likeliest first: those of one ink with those of others that stand beside them. */
-export function letteringsIn(picture: RgbaImage, place: WordsPlace): Lettering[] {
+export function letteringsIn(
+  picture: RgbaImage,
+  place: WordsPlace,
+): { letterings: Lettering[]; ground: Uint8Array | null } {
   const inked = inksIn(picture, place).map(ink => ({ ink, ...letterPieces(picture, place, ink) }))
-  const found = withoutSigns(inked, place)
-  return found.map(first => {
+  const { words: found, ground } = withoutSigns(inked, place)
+  const letterings = found.map(first => {
     const joined = [first]
     for (const other of first.isEven ? found : []) {
       if (other.isEven && joined.every(one => one !== other && standApart(one, other, place.area)))
@@ -44,6 +47,7 @@ export function letteringsIn(picture: RgbaImage, place: WordsPlace): Lettering[]
     const letters = where(first.letters, (_, at) => joined.some(one => one.letters[at]! > 0))
     return { letters, ink: first.ink, isOneInk: joined.length === 1, isEven: first.isEven }
   })
+  return { letterings, ground }
 }
 
 /** Whether hardly anything of either's rim runs along the other, and their strokes are much as thick. */

@@ -10,17 +10,24 @@ export const MOST_COLUMNS = 0.65
 
 type Inked = { letters: Uint8Array }
 
-/** What has the colour of a frame may be the words, but what has that of the ground is not. */
-export function withoutSigns<Some extends Inked>(inked: readonly Some[], place: WordsPlace): Some[] {
+/** What has the colour of a frame may be the words, but what has that of the ground is not: it comes apart from them. */
+export function withoutSigns<Some extends Inked>(
+  inked: readonly Some[],
+  place: WordsPlace,
+): { words: Some[]; ground: Uint8Array | null } {
   const unframed = inked.map(one => {
     const frame = widestPiece(one.letters, place)
     const others = where(one.letters, (on, at) => on > 0 && !frame[at])
     return holds(frame, others, place) ? { ...one, letters: others } : one
   })
-  return unframed.filter(({ letters }) => {
+  const isGround = unframed.map(({ letters }) => {
     const widest = widestPiece(letters, place)
-    return !unframed.some(other => other.letters !== letters && holds(widest, other.letters, place))
+    return unframed.some(other => other.letters !== letters && holds(widest, other.letters, place))
   })
+  return {
+    words: unframed.filter((_, index) => !isGround[index]),
+    ground: unframed.find((_, index) => isGround[index])?.letters ?? null,
+  }
 }
 
 function widestPiece(letters: Uint8Array, { area: { w, h } }: WordsPlace): Uint8Array {

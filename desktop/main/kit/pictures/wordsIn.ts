@@ -27,24 +27,23 @@ export function wordsIn(
   picture: RgbaImage,
   { outline, area, size }: { outline: Outline; area: Area; size: number },
   smallOf: (times: number) => RgbaImage,
-): FoundWords | null {
+): { words: FoundWords | null; ground: Uint8Array | null } {
   const times = Math.max(1, Math.floor(size / LARGE))
   const seen = times > 1 ? smallOf(times) : picture
   const place = placeIn(seen, outline, times > 1 ? smallArea(area, times) : area, size / times)
-  const found = place && wornLetters(seen, place)
-  if (!found) return null
-  const soften = (mask: Uint8Array) => {
-    const full = times > 1 ? above(enlarged(Float32Array.from(mask), place.area, area, times), 0.5) : mask
-    return edge(picture, area, full, times + 1, { ink: true })
-  }
-  const { wear, color, isSure } = found
-  return {
-    color,
-    isSure,
-    wear: times > 1 ? wider(wear, times) : wear,
+  if (!place) return { words: null, ground: null }
+  const { words: found, ground } = wornLetters(seen, place)
+  const full = (mask: Uint8Array) =>
+    times > 1 ? above(enlarged(Float32Array.from(mask), place.area, area, times), 0.5) : mask
+  const soften = (mask: Uint8Array) => edge(picture, area, full(mask), times + 1, { ink: true })
+  const words = found && {
+    color: found.color,
+    isSure: found.isSure,
+    wear: times > 1 ? wider(found.wear, times) : found.wear,
     letters: () => soften(found.letters),
     whole: () => soften(found.whole),
   }
+  return { words, ground: ground && full(ground) }
 }
 
 function placeIn(seen: RgbaImage, outline: Outline, area: Area, size: number): WordsPlace | null {

@@ -42,15 +42,19 @@ export type WornLetters = {
   whole: Uint8Array
 }
 
-/** Null for words that cannot be told from what lies around them. */
-export function wornLetters(picture: RgbaImage, place: WordsPlace): WornLetters | null {
+/** No words where they cannot be told from what lies around them. `ground` is that of a small sign. */
+export function wornLetters(
+  picture: RgbaImage,
+  place: WordsPlace,
+): { words: WornLetters | null; ground: Uint8Array | null } {
+  const { letterings, ground } = letteringsIn(picture, place)
   let best: (WornLetters & { share: number }) | null = null
-  for (const lettering of letteringsIn(picture, place)) {
+  for (const lettering of letterings) {
     const found = dressed(picture, place, lettering)
     if (found && found.share > (best?.share ?? 0)) best = found
     if (best && best.share > CERTAIN) break
   }
-  return best
+  return { words: best, ground }
 }
 
 function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
