@@ -1,12 +1,20 @@
+import { RotateCcw } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../cn'
-import { ChatCopyButton } from './ChatButtons'
+import { ChatCopyButton, ChatIconButton } from './ChatButtons'
 import { CHAT_META, CHAT_TEXT, hoverReveal, useChatView } from './ChatView'
 
 /** Long messages are folded to this height. */
 const FOLD_PX = 192
 
-export function ChatUserMessage({ text, above, uiId }: { text: string; above?: ReactNode; uiId: string }) {
+export function ChatUserMessage(props: {
+  text: string
+  above?: ReactNode
+  /** Takes the conversation back to before this message. */
+  onRewind?: () => void
+  uiId: string
+}) {
+  const { text, above, onRewind, uiId } = props
   const { words } = useChatView()
   const content = useRef<HTMLParagraphElement>(null)
   const [isLong, setLong] = useState(false)
@@ -51,9 +59,19 @@ export function ChatUserMessage({ text, above, uiId }: { text: string; above?: R
           )}
         </div>
       )}
-      {text && (
+      {(text || onRewind) && (
         <div className={cn('flex items-center', CHAT_META, hoverReveal('message'))}>
-          <ChatCopyButton text={() => text} label={words.copyMessage} uiId={`chat-copy-message-${uiId}`} />
+          {text && (
+            <ChatCopyButton text={() => text} label={words.copyMessage} uiId={`chat-copy-message-${uiId}`} />
+          )}
+          {onRewind && (
+            <ChatIconButton
+              icon={<RotateCcw />}
+              label={words.rewind}
+              uiId={`chat-rewind-${uiId}`}
+              onClick={onRewind}
+            />
+          )}
         </div>
       )}
     </div>

@@ -5,6 +5,7 @@ export type ChatViewWords = {
   copyMessage: string
   copyAnswer: string
   copied: string
+  rewind: string
   showMore: string
   showLess: string
   toBottom: string

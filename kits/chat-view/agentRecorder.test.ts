@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { AgentRecorder, type RecorderWords, storedTurn } from './agentRecorder'
+import { AgentRecorder, storedTurn } from './agentRecorder'
+import type { RecorderWords } from './turnRecorder'
 
 const words: RecorderWords = {
   rowTitle: kind => kind,
   stepTitle: () => 'Step',
-  retrying: (attempt, seconds) => `retry ${attempt} in ${seconds}`,
+  retrying: ({ attempt, seconds }) => `retry ${attempt} in ${seconds}`,
   retried: attempts => `back after ${attempts}`,
 }
 type Told = [kind: string, text: string | object]

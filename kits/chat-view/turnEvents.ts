@@ -24,7 +24,23 @@ export type StepEvent = {
   diff?: string
   todo?: TodoItem[]
 }
-export type RetryNotice = { attempt: number; maxRetries?: number; delayMs?: number }
+export type RetryNotice = {
+  attempt: number
+  maxRetries?: number
+  /** Until the next try. */
+  delayMs?: number
+  /** The failed answer's. */
+  status?: number
+  reason?: string
+}
+export type TurnUsage = {
+  inputTokens: number
+  outputTokens: number
+  cacheReadTokens?: number
+  cacheWriteTokens?: number
+  reasoningTokens?: number
+  costUsd?: number
+}
 
 /** What the server knows of a finished call. */
 export type ToolFacts = {
@@ -96,7 +112,28 @@ export function parseRetry(text: string): RetryNotice | null {
   const raw = parseJsonObject(text)
   const attempt = amount(raw?.attempt)
   if (!raw || attempt === undefined) return null
-  return { attempt, maxRetries: amount(raw.maxRetries), delayMs: amount(raw.delayMs) }
+  return withoutGaps({
+    attempt,
+    maxRetries: amount(raw.maxRetries),
+    delayMs: amount(raw.delayMs),
+    status: amount(raw.status),
+    reason: filled(raw.reason),
+  })
+}
+
+export function parseUsage(text: string): TurnUsage | null {
+  const raw = parseJsonObject(text)
+  const [inputTokens, outputTokens] = [amount(raw?.inputTokens), amount(raw?.outputTokens)]
+  if (!raw || inputTokens === undefined || outputTokens === undefined) return null
+  if (inputTokens + outputTokens === 0) return null
+  return withoutGaps({
+    inputTokens,
+    outputTokens,
+    cacheReadTokens: amount(raw.cacheReadTokens),
+    cacheWriteTokens: amount(raw.cacheWriteTokens),
+    reasoningTokens: amount(raw.reasoningTokens),
+    costUsd: amount(raw.costUsd),
+  })
 }
 
 export function parseToolFacts(text: string): ToolFacts | null {

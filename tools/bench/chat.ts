@@ -3,7 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startDevserver } from '../../devserver/start'
-import { AgentRecorder, type RecorderWords } from '../../kits/chat-view/agentRecorder'
+import { AgentRecorder } from '../../kits/chat-view/agentRecorder'
+import type { RecorderWords } from '../../kits/chat-view/turnRecorder'
 import type { BenchRow, BenchRows } from '../benchRow'
 import { repoDir } from '../build'
 import { freshHome, removeHome, startApp } from '../drive'
@@ -14,7 +15,7 @@ const EVENTS = 20_000
 const words: RecorderWords = {
   rowTitle: kind => kind,
   stepTitle: () => 'Step',
-  retrying: String,
+  retrying: ({ attempt }) => String(attempt),
   retried: String,
 }
 /** A long turn: an answer that comes word by word, and calls that are reported twice. */
@@ -148,7 +149,7 @@ export const rows: BenchRows = [
       timed(() => {
         const recorder = new AgentRecorder(words)
         for (const { kind, text } of events) recorder.progress(kind, text)
-        return recorder.finish('')
+        return recorder.whole('')
       }),
     against: {
       name: 'parsing their JSON',

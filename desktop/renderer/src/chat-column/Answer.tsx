@@ -1,11 +1,12 @@
 // The agent's side of the conversation: answers with what was done for them, and the one that is being written.
 import { ArrowUpRight, Undo2 } from 'lucide-react'
 import { memo, type ReactNode, useMemo, useState } from 'react'
-import { storedTurn, type TurnRow } from '../../../../kits/chat-view/agentRecorder'
+import { storedTurn } from '../../../../kits/chat-view/agentRecorder'
 import { ChatAnswer, ChatAnswerFooter, ChatFold } from '../../../../kits/chat-view/ChatAnswer'
 import { ChatIconButton } from '../../../../kits/chat-view/ChatButtons'
 import { CHAT_META } from '../../../../kits/chat-view/ChatView'
 import { plainText } from '../../../../kits/chat-view/plainText'
+import type { TurnRow } from '../../../../kits/chat-view/turnRows'
 import type { AgentFacts, ChatMessage } from '../../../../shared/server/chat'
 import type { CommandAsk } from '../../../bridge/agent'
 import { Button } from '../components/ui/button'
@@ -175,7 +176,7 @@ const rowOf = ({ task, command }: CommandAsk): TurnRow => ({
   kind: 'step',
   title: '',
   summary: command,
-  step: { kind: 'run', tool: 'run_command', status: 'running' },
+  step: { kind: 'run', count: 1, tool: 'run_command', status: 'running' },
 })
 
 /** Under a message that failed after something was changed. */

@@ -14,11 +14,12 @@ import {
   Wrench,
 } from 'lucide-react'
 import { memo, useState } from 'react'
-import type { Facts, TurnRow } from '../../../../kits/chat-view/agentRecorder'
+import type { Facts } from '../../../../kits/chat-view/agentRecorder'
 import { ChatFold } from '../../../../kits/chat-view/ChatAnswer'
 import { CHAT_TEXT } from '../../../../kits/chat-view/ChatView'
 import { plainText } from '../../../../kits/chat-view/plainText'
 import type { BuildError } from '../../../../kits/chat-view/turnEvents'
+import type { TurnRow } from '../../../../kits/chat-view/turnRows'
 import { cn } from '../../../../kits/cn'
 import type { CommandAsk } from '../../../bridge/agent'
 import { Button } from '../components/ui/button'

@@ -1,6 +1,6 @@
 // Which waiting command belongs to which row of the process. What the member allows is exactly what runs: a command is
 // asked for under the row that tells of this very command, or in a row of its own.
-import { firstLine, type TurnRow } from '../../../../kits/chat-view/agentRecorder'
+import { firstLine, type TurnRow } from '../../../../kits/chat-view/turnRows'
 import type { CommandAsk } from '../../../bridge/agent'
 
 const shownAs = (command: string) => {

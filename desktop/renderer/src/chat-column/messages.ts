@@ -1,5 +1,6 @@
 // Conversations and runs as the server tells them.
-import type { Facts, RecorderWords } from '../../../../kits/chat-view/agentRecorder'
+import type { Facts } from '../../../../kits/chat-view/agentRecorder'
+import type { RecorderWords } from '../../../../kits/chat-view/turnRecorder'
 import type { AgentFacts, ChatMessage } from '../../../../shared/server/chat'
 import { langNow } from '../state/lang'
 import { failureText, stringsFor } from '../words/useStrings'
@@ -13,7 +14,7 @@ const live = () => stringsFor(langNow()).chatLive
 export const recorderWords: RecorderWords = {
   rowTitle: kind => (live().rows as Record<string, string>)[kind] ?? kind,
   stepTitle: () => live().step,
-  retrying: (attempt, seconds) => live().retrying(attempt, seconds),
+  retrying: ({ attempt, seconds }) => live().retrying(attempt, seconds),
   retried: attempts => live().retried(attempts),
 }
 

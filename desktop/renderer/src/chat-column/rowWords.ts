@@ -1,7 +1,7 @@
 // A call of a tool in the words of its row.
 
-import type { TurnRow } from '../../../../kits/chat-view/agentRecorder'
 import type { ToolFacts } from '../../../../kits/chat-view/turnEvents'
+import type { TurnRow } from '../../../../kits/chat-view/turnRows'
 import { asString, isNumber } from '../../../../shared/narrow'
 import type { FileChange } from '../../../../shared/server/agent'
 import type { StepKind } from '../words/chat'

@@ -1,5 +1,6 @@
 // One conversation: read from the server, and followed event by event while the agent works in it.
-import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
+import { AgentRecorder, type Facts } from '../../../../kits/chat-view/agentRecorder'
+import type { TurnView } from '../../../../kits/chat-view/turnRows'
 import type { LiveEvent } from '../../../../shared/server/agent'
 import type { ChatMessage } from '../../../../shared/server/chat'
 import { pathTo } from '../../../../shared/server/pathTo'

@@ -1,6 +1,7 @@
 // A run of the agent, read from the server and drawn again: earlier tries of a message, and turns kept in short form.
 import { useEffect, useState } from 'react'
-import { AgentRecorder, type Facts, type TurnView } from '../../../../kits/chat-view/agentRecorder'
+import { AgentRecorder, type Facts } from '../../../../kits/chat-view/agentRecorder'
+import type { TurnView } from '../../../../kits/chat-view/turnRows'
 import type { AnswerOf } from '../../../../shared/server/contract'
 import { pathTo } from '../../../../shared/server/pathTo'
 import { api } from '../state/api'
@@ -34,7 +35,7 @@ function sessionOf(id: string, { run, events, live }: RunRead): RunSession {
     else if (kind === 'error') recorder.progress(kind, failureWords(text))
     else if (kind !== 'status' && (kind !== 'delta' || run.kind === 'make')) recorder.progress(kind, text)
   }
-  const view = run.state === 'running' ? recorder.view() : recorder.finish('')
+  const view = run.state === 'running' ? recorder.view() : recorder.whole('')
   return { view, facts: recorder.facts, pictures: `run-image/${id}` }
 }
 
