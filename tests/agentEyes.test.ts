@@ -56,7 +56,7 @@ const look = (code: string, more = {}) =>
 
 test('measuring code sees its frames and nothing else', async () => {
   const answers = await Promise.all([
-    look('return [frames[0].width, help.hex(help.px(frames[0], 1, 1))]', { x: 10, y: 20, w: 30, h: 40 }),
+    look('return [frames[0].width, help.hex(help.px(frames[0], 1, 1))]', { x: 10, y: 70, w: 30, h: 40 }),
     look(
       'const box = help.bbox(frames[0], (r, g, b) => r > 200 && b < 120); return box.x > 80 && box.w > 300',
     ),

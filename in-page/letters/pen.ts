@@ -24,17 +24,18 @@ export function inkBox(pen: Pen, text: string): InkBox {
 /** Where a text begins on its baseline, and how much larger it is drawn there than the pen has it. */
 export type Placed = { x: number; y: number; scaleX: number; scaleY: number }
 
-/** The pixels of the text alone; every fourth byte says how much of a pixel it covers. */
+/** The pixels of the text alone, or of a part of them; every fourth byte says how much of a pixel it covers. */
 export function pixelsOf(
   pen: Pen,
   text: string,
   { x, y, scaleX, scaleY }: Placed,
   width: number,
   height: number,
+  part = { left: 0, top: 0, width, height },
 ): Uint8ClampedArray {
   pen.setTransform(1, 0, 0, 1, 0, 0)
   pen.clearRect(0, 0, width, height)
   pen.setTransform(scaleX, 0, 0, scaleY, x, y)
   pen.fillText(text, 0, 0)
-  return pen.getImageData(0, 0, width, height).data
+  return pen.getImageData(part.left, part.top, part.width, part.height).data
 }

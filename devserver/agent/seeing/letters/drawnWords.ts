@@ -57,6 +57,11 @@ export function drawn(
   width: number,
   height: number,
 ): Uint8ClampedArray {
+  return pixelsOf(pen, text, put(text, face, place, width, height), width, height)
+}
+
+/** Readies the pen for the text. Answers where that begins, and the part of the patch in which it has ink. */
+function put(text: string, face: Face, place: Place, width: number, height: number) {
   const { canvas } = pen
   if (canvas.width !== width || canvas.height !== height) {
     canvas.width = width
@@ -68,25 +73,38 @@ export function drawn(
   const box = inkBox(pen, text)
   const x = place.x - (box.advance / 2) * scale
   const y = place.y + middleOf(box) * scale
-  return pixelsOf(pen, text, { x, y, scaleX: scale, scaleY: scale }, width, height)
+  const left = Math.min(width - 1, Math.max(0, Math.floor(x - box.left * scale) - 1))
+  const top = Math.min(height - 1, Math.max(0, Math.floor(y - box.ascent * scale) - 1))
+  const right = Math.min(width, Math.ceil(x + (box.width - box.left) * scale) + 1)
+  const bottom = Math.min(height, Math.ceil(y + (box.height - box.ascent) * scale) + 1)
+  const part = { left, top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) }
+  return { x, y, scaleX: scale, scaleY: scale, part }
 }
 
 /** How well the drawn letters and the ink go together: 1 for the same, 0 for chance. */
-export function scoreOf(text: string, face: Face, place: Place, { width, height, likeness }: Patch): number {
-  const letters = drawn(text, face, place, width, height)
-  let [sumA, sumB, sumAA, sumBB, sumAB] = [0, 0, 0, 0, 0]
-  const count = width * height
-  for (let at = 0; at < count; at++) {
-    const a = letters[at * 4 + 3]! / 255
-    const b = likeness[at]!
-    sumA += a
-    sumB += b
-    sumAA += a * a
-    sumBB += b * b
-    sumAB += a * b
+export function scoreOf(text: string, face: Face, place: Place, patch: Patch): number {
+  const { width, height, likeness } = patch
+  const placed = put(text, face, place, width, height)
+  // Where nothing is drawn, only the ink's own sums count, and those are known.
+  const { part } = placed
+  const letters = pixelsOf(pen, text, placed, width, height, part)
+  let [sumA, sumAA, sumAB] = [0, 0, 0]
+  for (let row = 0, at = 3; row < part.height; row++) {
+    let pixel = (part.top + row) * width + part.left
+    for (const end = pixel + part.width; pixel < end; pixel++, at += 4) {
+      const a = letters[at]!
+      if (a === 0) continue
+      sumA += a
+      sumAA += a * a
+      sumAB += a * likeness[pixel]!
+    }
   }
-  const spread = (sumAA - (sumA * sumA) / count) * (sumBB - (sumB * sumB) / count)
-  return spread > 0 ? (sumAB - (sumA * sumB) / count) / Math.sqrt(spread) : 0
+  sumA /= 255
+  sumAA /= 255 * 255
+  sumAB /= 255
+  const count = width * height
+  const spread = (sumAA - (sumA * sumA) / count) * (patch.squares - (patch.sum * patch.sum) / count)
+  return spread > 0 ? (sumAB - (sumA * patch.sum) / count) / Math.sqrt(spread) : 0
 }
 
 /** Whether the font has letters of the text stand closer than their widths say. */

@@ -17,6 +17,10 @@ const blankLead = 0.02
 const poorScore = 0.8
 /** Letters that stand as their font has them mostly fit better than that. */
 const plainScore = 0.85
+/** Of all faces, those that are looked at more closely. */
+const likely = 16
+/** By so much a start may seem worse than another that leads to a worse place. */
+const roughly = 0.12
 /** In em. */
 const spacings = [0.05, 0.12, 0.22]
 const worth = ({ face, score }: Fit) =>
@@ -28,11 +32,18 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   let ink = inkOf(asRead, small, faces.length === 1)
   compareTo(small, () => ink)
   const texts = withSpacedMarks(asRead.text)
-  const fitTexts = () =>
-    texts
+  const fitTexts = () => {
+    const tried = texts
       .map(text => ({ ...asRead, text, ink }))
-      .map(line => ({ line, fits: fitFaces(line, faces, small) }))
+      .map(line => ({ line, begun: startFaces(line, faces, small) }))
+    const most = Math.max(...tried.map(({ begun }) => worth(begun[0]!)))
+    return tried
+      .filter(({ begun }) => worth(begun[0]!) > most - roughly)
+      .map(({ line, begun }) => ({ line, fits: closer(line, begun) }))
       .reduce((one, other) => (worth(other.fits[0]!) > worth(one.fits[0]!) + blankLead ? other : one))
+  }
+  const closer = ({ text }: LetterLine, begun: Fit[]) =>
+    fitFew(begun, ({ face, place }) => fitNear(text, face, place, small, 4, false))
   let read = fitTexts()
   let paint = PLAIN
   if (read.fits[0]!.score < poorScore) ({ ink, paint } = paintOf({ ...asRead, ink }, texts, small))
@@ -41,12 +52,12 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   let fits = withSpace(read.line.text, read.fits, small)
   const line = withBlanks(read.line, fits[0]!, small)
   const { text } = line
-  if (text !== read.line.text) fits = withSpace(text, fitFaces(line, faces, small), small)
+  if (text !== read.line.text) fits = withSpace(text, closer(line, startFaces(line, faces, small)), small)
   // The first guess of the ink may be a mixture with what lies around the letters.
   const inkAt = (fit: Fit, patch: Patch) => (paint.second ? () => ink : between(inkUnder(line, fit, patch)))
   compareTo(small, inkAt(fits[0]!, small), paint)
   fits = fits
-    .slice(0, 20)
+    .slice(0, likely)
     .flatMap(fit =>
       isKernable(text, fit.face) ? [fit, { ...fit, face: { ...fit.face, isKerned: false } }] : [fit],
     )
@@ -103,15 +114,21 @@ export function facesFor({ fonts, weights, known }: LetterAsk, text: string): Fa
   return [...new Map(all.toReversed().map(face => [printOf(text, face), face])).values()].reverse()
 }
 
-function fitFaces(line: LetterLine, faces: readonly Face[], patch: Patch): Fit[] {
-  const fits = faces.map(face => {
-    const starts = startsFor(line.text, face, patch, line).map(
-      (place): Fit => ({ face, place, score: scoreOf(line.text, face, place, patch) }),
-    )
-    return fitNear(line.text, face, best(starts).place, patch, 4, false)
-  })
+/** Each face at the likeliest of the places where it could begin. */
+function startFaces({ text, ...line }: LetterLine, faces: readonly Face[], patch: Patch): Fit[] {
+  const fits = faces.map(face =>
+    best(
+      startsFor(text, face, patch, { text, ...line }).map(
+        (place): Fit => ({ face, place, score: scoreOf(text, face, place, patch) }),
+      ),
+    ),
+  )
   return fits.sort(byWorth)
 }
+
+/** Fits the likeliest ones more closely, and leaves the others as they are. */
+const fitFew = (sorted: readonly Fit[], fit: (from: Fit) => Fit): Fit[] =>
+  [...sorted.slice(0, likely).map(fit), ...sorted.slice(likely)].sort(byWorth)
 
 /** The same faces once more with more space between their letters, unless they fit without. */
 function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
@@ -121,9 +138,10 @@ function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
       const place = respaced(text, fit, spacing)
       return { ...fit, place, score: scoreOf(text, fit.face, place, patch) }
     })
-    return fitNear(text, fit.face, best(starts).place, patch, 4, true)
+    return best(starts)
   })
-  return [...fits, ...spaced].sort(byWorth)
+  const closer = fitFew(spaced.sort(byWorth), ({ face, place }) => fitNear(text, face, place, patch, 4, true))
+  return [...fits, ...closer].sort(byWorth)
 }
 
 /** A little more space and a little less size look the same; people mostly leave the space as the font has it. */

@@ -7,6 +7,9 @@ export type Patch = {
   height: number
   perPx: number
   likeness: Float32Array
+  /** Of the likeness, and of its squares. */
+  sum: number
+  squares: number
   rgb: Uint8ClampedArray
 }
 
@@ -47,7 +50,7 @@ export function patchOf(frame: PageFrame, line: LetterLine, linePx: number): Pat
       }
     }
   }
-  return { width, height, perPx, rgb, likeness: new Float32Array(width * height) }
+  return { width, height, perPx, rgb, likeness: new Float32Array(width * height), sum: 0, squares: 0 }
 }
 
 /** `second`: the colour of some words. `isOutlined`: what has the ink's colour beyond the outline is no ink. */
@@ -76,6 +79,8 @@ export function compareTo(
     }
   }
   if (isOutlined) clearAround(patch)
+  patch.sum = likeness.reduce((sum, value) => sum + value, 0)
+  patch.squares = likeness.reduce((sum, value) => sum + value * value, 0)
 }
 
 /** Takes away what can be reached from the edges of the patch without crossing an outline. */
