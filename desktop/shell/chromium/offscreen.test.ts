@@ -77,6 +77,24 @@ test('bytes come from the page over a socket that nobody else finds', async () =
   await page.close()
 })
 
+test('a page that sends what cannot be taken, or opens many sockets, loses them and nothing else', async () => {
+  const page = await openPage('')
+  const path = page.listen(() => {
+    throw new RangeError('no picture')
+  })
+  const isOpen = () => page.evaluate('sockets.map(socket => socket.readyState === WebSocket.OPEN)')
+  await page.evaluate(`
+    window.open = () => new Promise(done => {
+      const socket = new WebSocket(new URL('${path}', location.href.replace('http', 'ws')))
+      socket.onopen = () => done(socket)
+    })
+    void (async () => { window.sockets = [await open(), await open(), await open()] })()`)
+  await expect.poll(isOpen).toEqual([false, true, true])
+  await page.evaluate('sockets[1].send(new Uint8Array(5))')
+  await expect.poll(isOpen).toEqual([false, false, true])
+  await page.close()
+})
+
 test('one page in an endless loop is closed hard while four others draw', async () => {
   const hung = await openPage('')
   const others = await Promise.all(Array.from({ length: 4 }, () => openPage('')))

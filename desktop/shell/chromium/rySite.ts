@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import type { WebSocket } from 'ws'
 import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../page/ryAddress'
 import type { RyBody, RyHandler, SocketListener } from '../shell'
 import type { Site } from './loopback'
@@ -12,7 +13,7 @@ export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; e
 /** Answers ry requests. Each session has its own secret, so that its addresses open nothing of another. */
 export function createRySites() {
   const sessions = new Set<{ secret: string; handler: RyHandler }>()
-  const listeners = new Map<string, SocketListener>()
+  const doors = new Map<string, { listener: SocketListener; opened: WebSocket[] }>()
   const accept = createSockets(1024 ** 3)
 
   function siteOf({ hostname, pathname }: URL): Site | undefined {
@@ -28,11 +29,22 @@ export function createRySites() {
     return undefined
   }
 
+  // An effect can find the name of its page's door, and then sends what it likes, in as many messages at once as it
+  // has sockets. That may cost it its own film, and nobody else anything.
   const upgrade: Site['upgrade'] = (request, socket, head, { pathname }) => {
-    const listener = listeners.get(pathname.split('/-/')[1] ?? '')
-    if (!listener) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    const door = doors.get(pathname.split('/-/')[1] ?? '')
+    if (!door) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     void accept(request, socket, head, opened => {
-      opened.on('message', (data: Buffer) => listener(data))
+      opened.on('error', () => opened.terminate())
+      opened.on('message', (data: Buffer) => {
+        try {
+          door.listener(data)
+        } catch {
+          opened.terminate()
+        }
+      })
+      // A page that loads anew opens its next socket while the last one still ends.
+      if (door.opened.push(opened) > 2) door.opened.shift()!.terminate()
     })
   }
 
@@ -46,8 +58,8 @@ export function createRySites() {
   /** Pages open a socket under a name that only they were told. */
   function listen(listener: SocketListener) {
     const name = randomUUID()
-    listeners.set(name, listener)
-    return { address: `-/${name}`, end: () => void listeners.delete(name) }
+    doors.set(name, { listener, opened: [] })
+    return { address: `-/${name}`, end: () => void doors.delete(name) }
   }
 
   return { siteOf, open, listen }

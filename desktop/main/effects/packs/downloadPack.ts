@@ -18,9 +18,8 @@ import { unpack } from '../../media/unpack'
 import type { BusyMarks } from '../library/busyMarks'
 import { workDir } from '../library/folderActions'
 import type { Effect } from '../library/scanEffects'
-import { installPack, isWholePack, PACK, plainBytes } from './packs'
+import { installPack, isModest, isWholePack, MOST_ARCHIVED_BYTES, PACK } from './packs'
 
-const MAX_UNPACKED = 1024 ** 3
 const PUSH_MS = 100
 
 export type DownloadDeps = {
@@ -111,9 +110,8 @@ export function createDownloads(deps: DownloadDeps) {
     await unpack(archiveIn(work), unpackedDir, signal)
     throwIfCancelled(signal)
     const pack = readJson(join(unpackedDir, PACK))
-    const bytes = plainBytes(unpackedDir)
-    const isSound = isRecord(pack) && pack.id === id && bytes !== null && bytes <= MAX_UNPACKED
-    if (!isSound || !isWholePack(unpackedDir)) throw new Refused('broken')
+    const isSound = isRecord(pack) && pack.id === id && isWholePack(unpackedDir) && isModest(unpackedDir)
+    if (!isSound) throw new Refused('broken')
     return installPack(
       unpackedDir,
       root,
@@ -148,7 +146,7 @@ async function refuseHuge(archive: string, signal: AbortSignal) {
   const count = new Writable({
     write(chunk: Buffer, _encoding, done) {
       bytes += chunk.length
-      done(bytes > MAX_UNPACKED + MAX_UNPACKED / 8 ? new Refused('broken') : null)
+      done(bytes > MOST_ARCHIVED_BYTES ? new Refused('broken') : null)
     },
   })
   await pipeline(createReadStream(archive), createGunzip(), count, { signal })

@@ -114,20 +114,25 @@ test('what cannot be trusted or was cancelled leaves nothing behind', async () =
     const answer = await downloadGallery(id, onProgress)
     return answer.ok ? 'installed' : answer.error
   }
-  function pack(record: JsonRecord, link = false) {
+  function pack(record: JsonRecord, more = (_dir: string) => {}) {
     const dir = join(home, `pack-${readdirSync(home).length}`)
     mkdirSync(join(dir, 'live'), { recursive: true })
     const files = ['template.json', 'content.json', 'live/index.html', 'live/live.js']
     for (const file of files) writeFileSync(join(dir, file), '{}')
     writeFileSync(join(dir, 'pack.json'), JSON.stringify(record))
-    if (link) symlinkSync('/etc/hostname', join(dir, 'name.txt'))
+    more(dir)
     shared.archive = execFileSync('tar', ['-czf', '-', '-C', dir, '.'])
     share(id)
   }
 
   pack({ id: 'ffffffffff' })
   expect(await errorOf()).toBe('broken')
-  pack({ id }, true)
+  pack({ id }, dir => symlinkSync('/etc/hostname', join(dir, 'name.txt')))
+  expect(await errorOf()).toBe('broken')
+  pack({ id }, dir => {
+    mkdirSync(join(dir, 'public'))
+    for (let file = 0; file < 10_000; file++) writeFileSync(join(dir, 'public', `${file}`), '')
+  })
   expect(await errorOf()).toBe('broken')
   pack({ id })
   share(id, { sha256: 'other' })

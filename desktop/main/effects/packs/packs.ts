@@ -29,17 +29,20 @@ export function stagePack(folder: string, stageDir: string, pack: { id: string; 
   return hash
 }
 
-/** The bytes of all files below a folder. Null when there is anything in it but files and folders. */
-export function plainBytes(folder: string): number | null {
-  let bytes = 0
-  for (const name of readdirSync(folder)) {
+const MOST = { bytes: 1024 ** 3, entries: 10_000 }
+/** More than this an archive cannot hold that is to be installed: its entries have heads, and are padded. */
+export const MOST_ARCHIVED_BYTES = MOST.bytes + MOST.bytes / 8
+
+/** Whether there is nothing below a folder but files and folders, and no more of them than an effect has. */
+export function isModest(folder: string, left = { ...MOST }): boolean {
+  return readdirSync(folder).every(name => {
+    if (--left.entries < 0) return false
     const path = join(folder, name)
     const stats = lstatSync(path)
-    const more = stats.isDirectory() ? plainBytes(path) : stats.isFile() ? stats.size : null
-    if (more === null) return null
-    bytes += more
-  }
-  return bytes
+    if (stats.isDirectory()) return isModest(path, left)
+    left.bytes -= stats.size
+    return stats.isFile() && left.bytes >= 0
+  })
 }
 
 export const isWholePack = (folder: string) =>
