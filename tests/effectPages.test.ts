@@ -102,6 +102,20 @@ async function host({ origin = '', query = '', width = 500, height = 500 } = {})
 const say = (message: object) => `tell(${JSON.stringify(message)})`
 const showing = `until(() => frames[0].__lq?.player.current)`
 
+test('an effect hears the page around it, and not an effect beside it', async () => {
+  const page = await host({ query: 'export' })
+  const told = (id: string) =>
+    `postMessage(${JSON.stringify({ type: 'sceneforge-cue', cue: { ...cue, id } })}, '*')`
+  await page.evaluate(`window.shown = new Set()
+    const beside = document.body.appendChild(document.createElement('iframe'))
+    beside.contentWindow.eval(${JSON.stringify(`parent.frames[0].${told('theirs')}`)})
+    frames[0].addEventListener('message', () => shown.add(frames[0].__lq?.cue.id))
+    frames[0].${told('ours')}`)
+  await page.evaluate(`until(() => shown.has('ours'))`)
+  expect(await page.evaluate('[...shown]')).toEqual(['ours'])
+  await page.close()
+})
+
 test('a page without cues waits for one, tells what is missing and draws all the same', async () => {
   const page = await host({ query: 'export' })
   expect(await page.evaluate(`hear('sceneforge-error').then(data => data.message)`)).toMatch(

@@ -6,6 +6,13 @@ import './playerPage'
 
 let wantedSeconds: number | null = null
 
+// Effects that play side by side can write to each other. What they say is kept from all listeners of this page, also
+// of those that were built before anybody thought of it.
+const keepOut = (event: MessageEvent) => {
+  if (event.source !== parent && event.source !== window) event.stopImmediatePropagation()
+}
+addEventListener('message', keepOut, true)
+
 addEventListener('message', ({ source, data }) => {
   if (source !== parent) return
   if (data?.type === 'lumaquill-time' && Number.isFinite(data.time)) wantedSeconds = data.time
