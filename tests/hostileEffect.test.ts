@@ -192,3 +192,18 @@ test.each([
     { env: { LUMAQUILL_BROWSER: browser } },
   )
 })
+
+test('an effect that sends messages without end is stopped, and the window goes on', async () => {
+  await withSignedInApp(async ({ page }) => {
+    const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
+    appendFileSync(
+      join(folders.find(folder => folder.endsWith('Name Tag'))!, 'src', 'Effect.tsx'),
+      `if (parent !== window) setInterval(() => { for (let i = 0; i < 50; i++) parent.postMessage(i, '*') }, 10)`,
+    )
+    await page.click('hub-mine')
+    const card = `[...document.querySelectorAll('[data-card]')].find(card => card.innerText.includes('Name Tag'))`
+    await page.click(`gallery-card-${await page.waitFor<string>(`${card}?.dataset.card`)}`)
+    expect(await page.text('gallery-live-notice')).toContain('kept the window busy')
+    await page.click('hub-get')
+  })
+})

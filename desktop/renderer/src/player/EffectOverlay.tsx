@@ -1,6 +1,7 @@
 // An effect drawn live: its own page in a frame, led by the clock of the player it lies in.
 import { RotateCw } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { cn } from '../../../../kits/cn'
 import type { Cue } from '../../../../shared/effectFormat'
 import { isRecord } from '../../../../shared/narrow'
@@ -9,6 +10,7 @@ import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
 import type { FilmClock } from './clock'
 import { EffectPicker } from './EffectPicker'
+import { heedFlood } from './heedFlood'
 import { keepKeyboard } from './keepKeyboard'
 import { galleryUrl } from './pack'
 import { isHarmlessReport } from './pickSession'
@@ -60,8 +62,8 @@ export function EffectOverlay(
   const [failure, setFailure] = useState<string | null>(null)
   /** A font file that did not come: the effect plays on with a font of the system. */
   const [unloaded, setUnloaded] = useState<string | null>(null)
-  /** It took the keyboard. A frame that may go on can take it again without the page being told. */
-  const [isEnded, setEnded] = useState(false)
+  /** What it was stopped for. A frame that may go on can do it again without the page being told. */
+  const [ended, setEnded] = useState<'tookKeyboard' | 'sentTooMuch' | null>(null)
   const [reloads, setReloads] = useState(0)
   const [hasDrawn, setHasDrawn] = useState(false)
   const address = `${galleryUrl(pack, 'live/index.html')}?v=${version}${still ? '&still' : ''}`
@@ -70,7 +72,7 @@ export function EffectOverlay(
   const [shown, setShown] = useState({ pack, load })
   if (shown.pack !== pack) {
     setShown({ pack, load })
-    setEnded(false)
+    setEnded(null)
   }
   const loads = shown.load === load || shown.pack !== pack ? [load] : [shown.load, load]
   const box = useRef<HTMLDivElement>(null)
@@ -136,7 +138,16 @@ export function EffectOverlay(
     setFailure(null)
     setUnloaded(null)
   }, [address])
-  useEffect(() => keepKeyboard(box.current!, () => setEnded(true)), [])
+  useEffect(() => {
+    const stops = [
+      keepKeyboard(box.current!, () => setEnded('tookKeyboard')),
+      // At once: what is left for later waits behind all that the effect has sent.
+      heedFlood(box.current!, () => flushSync(() => setEnded('sentTooMuch'))),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
 
   return (
     <div
@@ -150,10 +161,10 @@ export function EffectOverlay(
         style={{ aspectRatio: ratio, width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
         {/* Its own copy of the page would hold up the one that is waited for. */}
-        {pick && clock && hasDrawn && !isEnded && (
+        {pick && clock && hasDrawn && !ended && (
           <EffectPicker pack={pack} version={version} cue={cue} still={still} clock={clock} />
         )}
-        {(isEnded ? [] : loads).map(key => (
+        {(ended ? [] : loads).map(key => (
           <iframe
             key={key}
             ref={frame => {
@@ -182,12 +193,12 @@ export function EffectOverlay(
           {gallery.cannotLoad(unloaded)}
         </p>
       )}
-      {(isEnded || failure !== null) && (
+      {(ended || failure !== null) && (
         <FailureNotice
-          message={isEnded ? gallery.tookKeyboard : failure!}
+          message={ended ? gallery[ended] : failure!}
           onReload={() => {
             setFailure(null)
-            setEnded(false)
+            setEnded(null)
             setReloads(count => count + 1)
           }}
         />
