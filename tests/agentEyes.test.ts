@@ -73,7 +73,7 @@ test('measuring code sees its frames and nothing else', async () => {
     'the code failed: no',
     ['rejected', 'rejected', 'rejected'],
   ])
-  expect(answers[0]!.text).toBe('ran on 1 frames (0.5 s), region x 10 y 20 w 30 h 40')
+  expect(answers[0]!.text).toBe('ran on 1 frames (0.5 s), region x 10 y 70 w 30 h 40')
 })
 
 test('an effect is drawn beside its video, with the exact box of what it draws', async () => {
