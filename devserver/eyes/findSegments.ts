@@ -88,11 +88,11 @@ function joinSame(found: Occurrence[]): Occurrence[] {
   return joinedUp
 }
 
-/** A box around the spoken word parts its line for the reader. */
+/** A box around the spoken word, or a light place behind it, parts its line for the reader. */
 function joinRows(found: Occurrence[]): Occurrence[] {
   const rows: Occurrence[] = []
   for (const one of found.toSorted((a, b) => a.box.x - b.box.x)) {
-    const row = rows.find(({ first, last, box, ink }) => {
+    const row = rows.find(({ first, last, box }) => {
       const shared = Math.min(last, one.last) - Math.max(first, one.first) + 1
       const isTogether = shared > 0.7 * (Math.max(last, one.last) - Math.min(first, one.first) + 1)
       const height = Math.min(box.height, one.box.height)
@@ -100,10 +100,11 @@ function joinRows(found: Occurrence[]): Occurrence[] {
         Math.abs(box.y + box.height / 2 - one.box.y - one.box.height / 2) < 0.25 * height &&
         Math.max(box.height, one.box.height) < 1.5 * height
       const gap = one.box.x - box.x - box.width
-      return isTogether && isBeside && Math.abs(gap) < 0.8 * height && colourName(ink) === colourName(one.ink)
+      return isTogether && isBeside && Math.abs(gap) < 0.8 * height
     })
     if (!row) rows.push({ ...one })
     else {
+      if (one.box.width > row.box.width) Object.assign(row, { ink: one.ink, plate: one.plate })
       row.text = `${row.text} ${one.text}`
       row.first = Math.min(row.first, one.first)
       row.last = Math.max(row.last, one.last)

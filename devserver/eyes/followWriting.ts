@@ -58,6 +58,8 @@ export async function followWriting(
       const track = follow(strokes, index, box, isDense ? 1 : 0)
       if (wanders(track)) continue
       const rest = restOf(track)
+      // What countdowns show stands still, unlike a pattern on a passing car.
+      if (isDense && rest === null && /^\d$/.test(read.text)) continue
       // Words and place are those of the moment when it rests.
       if (!isRest && rest !== null && isElsewhere(track, index, rest)) {
         const there = boxAt({ box, track }, rest, strokes)

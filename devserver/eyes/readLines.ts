@@ -104,7 +104,7 @@ export async function readLine(picture: Raster, corners: Quad): Promise<{ text: 
     before = best
   }
   const score = sum / Math.max(1, count)
-  return { text: score >= minReadingScore ? text.trim() : '', score }
+  return { text: score >= minReadingScore ? withoutZeros(text.trim()) : '', score }
 }
 
 /** The pixels within the corners as planes of numbers, blue first: the networks were taught that way. */
@@ -194,3 +194,9 @@ function turnedRectangle(pixels: number[], width: number): Point[] | undefined {
     corner(left - grow, bottom + grow),
   ]
 }
+
+/** Among capitals alone, a zero is an "O"; what stands beside other digits is a number. */
+export const withoutZeros = (text: string) =>
+  text.replace(/[\p{L}\p{N}]+/gu, word =>
+    /^(0(?=\p{Lu})|(?=.*\p{Lu}.*\p{Lu}))[\p{Lu}0]+$/u.test(word) ? word.replaceAll('0', 'O') : word,
+  )

@@ -25,8 +25,8 @@ import { type Highlight, seeHighlight, seeWordBox, type WordBox, watch } from '.
 import { noMove } from './motion/fitMotion'
 import { noPieces } from './motion/pieces'
 import { seeArrivals } from './motion/seeArrivals'
-import { seeMotion } from './motion/seeMotion'
-import { seeSteady } from './motion/seeSteady'
+import { motionLooks, seeMotion } from './motion/seeMotion'
+import { seeSteady, steadyLooks } from './motion/seeSteady'
 import { atRest } from './motion/trackMotion'
 import { readWriting, type Writing } from './readWriting'
 
@@ -41,6 +41,10 @@ const mostFitted = 12
 const otherInk = 44
 /** Letters fit their own font better than that. */
 const knownFont = 0.85
+/** Over a restless picture they do not, but then they fit all others far worse. */
+const clearLead = 0.1
+const leastFound = 0.4
+const longestFade = 0.6
 const mostShared = 0.1
 
 export async function seeLetters(
@@ -53,8 +57,9 @@ export async function seeLetters(
 ): Promise<LetterSight> {
   const { appearances } = style
   const worth = ({ from, to, lines }: Appearance) => Math.min(3, to - from) * Math.sqrt(lines.length)
-  const main = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
-  const empties = emptyMoments(film, main, style)
+  const told = appearances.reduce((one, other) => (worth(other) > worth(one) ? other : one))
+  let main = told
+  let empties = emptyMoments(film, main, style)
 
   async function fitText(writing: Writing, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
     const code = await letterCode({ ...how, lines: writing.lines })
@@ -75,6 +80,10 @@ export async function seeLetters(
   const soon = [
     film.close([settled, ...empties], read.area),
     film.small([settled, ...empties.slice(0, 1)].map(film.frameAt)),
+    ...steadyLooks(film, { settled, from: main.from, to: main.to }).map(times =>
+      film.close(times, read.area),
+    ),
+    film.small(motionLooks(film, main)),
     ...(/\s/.test(text.trim()) || main.lines.length > 1 ? [watch(film, read.area, main.from, main.to)] : []),
   ]
   for (const look of soon) look.catch(() => {}) // told when it is waited for
@@ -87,7 +96,7 @@ export async function seeLetters(
   })
   let fonts: StudiedFont[] = []
   // The study looks through all fonts of the computer, which takes as long as everything else.
-  if (letters.lines.some(({ score }) => score < knownFont)) {
+  if (letters.lines.some(({ score, lead }) => score < knownFont && lead < clearLead)) {
     fonts = await studiedFonts()
     const asked = fonts.map(({ family }) => ({ family, isFace: true }))
     const studied = fonts.length > 0 ? await fitText(read, { fonts: asked, weights: [400] }) : letters
@@ -101,6 +110,22 @@ export async function seeLetters(
   const fileOf = (font: string) => [...fonts, ...own].find(({ family }) => family === font)?.file
   const file = fileOf(face.family)
 
+  if (empties.length === 0) {
+    // Over a picture that hardly moves the finder may miss where faint letters end.
+    const words = wordPixels(letters).flat()
+    const shown = await seeSteady(film, { area: writing.area, settled, words, from: main.from, to: main.to })
+    if (shown) {
+      const [from, to] = [
+        Math.max(0, shown.start - longestFade),
+        Math.min(film.duration, shown.end + longestFade),
+      ]
+      main = { ...told, from, to }
+      empties = emptyMoments(film, main, {
+        ...style,
+        appearances: appearances.map(one => (one === told ? main : one)),
+      })
+    }
+  }
   const [picture, ...behind] = await film.close([settled, ...empties], writing.area)
   // The finder may have missed the first letters: only a moment without them tells what lies behind.
   const free = behind.findIndex(other => isFree(letters, picture!, other))
@@ -188,7 +213,7 @@ export async function seeLetters(
       })),
     },
   ]
-  for (const [index, one] of appearances.filter(other => other !== main).entries()) {
+  for (const [index, one] of appearances.filter(other => other !== told).entries()) {
     hand.signal.throwIfAborted()
     cues.push(await seeAgain(one, index < mostFitted))
   }
@@ -221,6 +246,8 @@ export async function seeLetters(
         known: face,
       },
     )
+    // Over some pictures they are not found: the finder knows at least when they show.
+    if (again.lines.some(({ score }) => score < leastFound)) return coarse
     const other = placeOf(again.lines, film, atRest, place.align)
     const seen = await steadyOf(one, again, highlight !== null)
     const begin = seen ? Math.max(0, seen.start - comingSeconds) : one.from

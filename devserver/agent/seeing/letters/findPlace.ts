@@ -6,27 +6,34 @@ import { EM, type Fit, type Place, pen, scoreOf, take } from './drawnWords'
 import type { Face, LetterLine } from './letterAsk'
 import type { Patch } from './patch'
 
+export const ALL_SPACES = ['spacing', 'gap'] as const
+
 export function fitNear(
   text: string,
   face: Face,
   start: Place,
   patch: Patch,
   rounds: number,
-  withSpacing: boolean,
+  spaces: readonly ('spacing' | 'gap')[] = [],
 ): Fit {
   const steps: Partial<Place> = {
     size: start.size * 0.05,
     x: start.size * 0.08,
     y: start.size * 0.08,
-    ...(withSpacing && { spacing: 0.02 }),
-    ...(withSpacing && text.includes(' ') && { gap: 0.06 }),
+    ...(spaces.includes('spacing') && { spacing: 0.02 }),
+    ...(spaces.includes('gap') && text.includes(' ') && { gap: 0.06 }),
   }
   const fitAt = (place: Place): Fit => ({ face, place, score: scoreOf(text, face, place, patch) })
+  const moved = (from: Fit, measure: keyof Place, by: number): Place => {
+    const place = { ...from.place, [measure]: from.place[measure] + by }
+    // More space alone would make the line longer than it is seen to be.
+    return measure === 'spacing' || measure === 'gap' ? respaced(text, from, place) : place
+  }
   return climb(
     fitAt(start),
     Array.from({ length: rounds }, (_, halvings) => scaled(steps, 0.5 ** halvings)),
     (from, measure, by) => {
-      const next = fitAt({ ...from.place, [measure]: from.place[measure] + by })
+      const next = fitAt(moved(from, measure, by))
       return next.score > from.score ? next : null
     },
     rounds,
@@ -68,15 +75,21 @@ export function startsFor(text: string, face: Face, patch: Patch, line: LetterLi
 }
 
 /**
- * The same words over the same length with more space between their letters, which are smaller then. No small steps lead
- * from one to the other.
+ * The same words over the same length with other space between their letters or words: with more of it the letters are
+ * smaller.
  */
-export function respaced(text: string, { face, place }: Fit, spacing: number): Place {
-  take(face, 0, 0)
-  const [length, gaps] = [inkBox(pen, text).width / EM, Math.max(1, text.length - 1)]
-  const size = (place.size * (length + place.spacing * gaps)) / (length + spacing * gaps)
+export function respaced(
+  text: string,
+  { face, place }: Fit,
+  { spacing, gap }: Pick<Place, 'spacing' | 'gap'>,
+): Place {
+  const widthWith = (one: number, other: number) => {
+    take(face, one, other)
+    return inkBox(pen, text).width
+  }
+  const size = (place.size * widthWith(place.spacing, place.gap)) / widthWith(spacing, gap)
   // The last letter has its space too.
-  return { ...place, size, spacing, x: place.x + (spacing * size - place.spacing * place.size) / 2 }
+  return { ...place, size, spacing, gap, x: place.x + (spacing * size - place.spacing * place.size) / 2 }
 }
 
 export const best = (fits: Fit[]) => fits.reduce((one, other) => (other.score > one.score ? other : one))

@@ -17,7 +17,7 @@ export async function fitLetters([frame]: [PageFrame], ask: LetterAsk): Promise<
   const alike = found.map(own => {
     if (JSON.stringify(own.fit.face) === JSON.stringify(main.fit.face)) return own
     const shared = fitLine(frame, own.line, [main.fit.face])
-    return own.fit.score > shared.fit.score + ownFaceLead ? own : shared
+    return own.fit.score > shared.fit.score + ownFaceLead ? own : { ...shared, lead: main.lead }
   })
 
   const whole = new OffscreenCanvas(frame.width, frame.height)
@@ -32,7 +32,7 @@ export async function fitLetters([frame]: [PageFrame], ask: LetterAsk): Promise<
 
 /** Where the line lies in the video. It is drawn there as well. */
 function placed(
-  { line, fit, patch }: FoundLine,
+  { line, fit, patch, lead }: FoundLine,
   frame: PageFrame,
   brush: OffscreenCanvasRenderingContext2D,
 ): FittedLine {
@@ -74,6 +74,7 @@ function placed(
     turn: line.turn,
     width: box.advance * perEm,
     score,
+    lead,
     words: [...line.text.matchAll(/\S+/g)].map(piece),
     letters: [...line.text.matchAll(/\S/gu)].map(piece),
   }

@@ -1,18 +1,22 @@
 // Finds the font, size and place of one line.
 
 import { type Fit, isHere, isKernable, type Place, printOf, scoreOf } from './drawnWords'
-import { best, fitNear, respaced, startsFor } from './findPlace'
+import { ALL_SPACES, best, fitNear, respaced, startsFor } from './findPlace'
 import { between, inkOf, inkUnder, paintOf } from './ink'
 import type { Face, LetterAsk, LetterLine, PageFrame } from './letterAsk'
 import { withBlanks, withMarks, withSpacedMarks } from './misread'
 import { compareTo, type Patch, PLAIN, patchOf } from './patch'
 
-export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch }
+/** `lead`: by how much the letters are less like those of any other family. */
+export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch; lead: number }
 
 /** Upright letters are by far the more usual ones. */
 const leaningDoubt = 0.03
 const looseDoubt = 0.005
 const blankLead = 0.02
+const spaceLead = 0.03
+/** In em, as the next ones. */
+const leastGap = 0.025
 /** Letters in one colour mostly fit better than that. */
 const poorScore = 0.8
 /** Letters that stand as their font has them mostly fit better than that. */
@@ -21,7 +25,6 @@ const plainScore = 0.85
 const likely = 16
 /** By so much a start may seem worse than another that leads to a worse place. */
 const roughly = 0.12
-/** In em. */
 const spacings = [0.05, 0.12, 0.22]
 const worth = ({ face, score }: Fit) =>
   score - (face.italic ? leaningDoubt : 0) - (face.isKerned ? 0 : looseDoubt)
@@ -43,25 +46,35 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
       .reduce((one, other) => (worth(other.fits[0]!) > worth(one.fits[0]!) + blankLead ? other : one))
   }
   const closer = ({ text }: LetterLine, begun: Fit[]) =>
-    fitFew(begun, ({ face, place }) => fitNear(text, face, place, small, 4, false))
+    fitFew(begun, ({ face, place }) => fitNear(text, face, place, small, 4))
   let read = fitTexts()
   let paint = PLAIN
   if (read.fits[0]!.score < poorScore) ({ ink, paint } = paintOf({ ...asRead, ink }, texts, small))
   compareTo(small, () => ink, paint)
   if (paint !== PLAIN) read = fitTexts()
   let fits = withSpace(read.line.text, read.fits, small)
-  const line = withBlanks(read.line, fits[0]!, small)
+  const line = withBlanks(read.line, fits, small)
   const { text } = line
   if (text !== read.line.text) fits = withSpace(text, closer(line, startFaces(line, faces, small)), small)
   // The first guess of the ink may be a mixture with what lies around the letters.
   const inkAt = (fit: Fit, patch: Patch) => (paint.second ? () => ink : between(inkUnder(line, fit, patch)))
-  compareTo(small, inkAt(fits[0]!, small), paint)
+  const compareUnder = (fit: Fit, patch: Patch) => {
+    const scoreWith = (inkOf: (row: number) => number[]) => {
+      compareTo(patch, inkOf, paint)
+      return scoreOf(text, fit.face, fit.place, patch)
+    }
+    // Under thin letters that are a little aside lies their outline.
+    const under = inkAt(fit, patch)
+    if (scoreWith(under) < scoreWith(() => ink)) return
+    compareTo(patch, under, paint)
+  }
+  compareUnder(fits[0]!, small)
   fits = fits
     .slice(0, likely)
     .flatMap(fit =>
       isKernable(text, fit.face) ? [fit, { ...fit, face: { ...fit.face, isKerned: false } }] : [fit],
     )
-    .map(({ face, place }) => fitNear(text, face, place, small, 5, true))
+    .map(({ face, place }) => fitNear(text, face, place, small, 5, ALL_SPACES))
     .sort(byWorth)
 
   const large = patchOf(frame, line, 90)
@@ -73,9 +86,9 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     spacing,
     gap,
   })
-  compareTo(large, inkAt({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large), paint)
+  compareUnder({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large)
   const fitLarge = ({ face, place }: Pick<Fit, 'face' | 'place'>, rounds: number) =>
-    fitNear(text, face, place, large, rounds, true)
+    fitNear(text, face, place, large, rounds, ALL_SPACES)
   const rough = fits
     .slice(0, 7)
     .map(({ face, place }) => fitLarge({ face, place: enlarged(place) }, 3))
@@ -91,7 +104,9 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     .slice(0, 3)
     .map(one => fitLarge(one, 14))
     .sort(byWorth)
-  return withMarks(line, unspaced(text, fit!, large), large)
+  const others = rough.filter(other => other.face.family !== fit!.face.family)
+  const lead = fit!.score - Math.max(0, ...others.map(({ score }) => score))
+  return { ...withMarks(line, unspaced(text, fit!, large), large), lead }
 }
 
 /** The faces that the page can draw the text in. */
@@ -133,21 +148,30 @@ const fitFew = (sorted: readonly Fit[], fit: (from: Fit) => Fit): Fit[] =>
 /** The same faces once more with more space between their letters, unless they fit without. */
 function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
   if (fits[0]!.score > plainScore) return fits
-  const spaced = fits.map(fit => {
-    const starts = spacings.map(spacing => {
-      const place = respaced(text, fit, spacing)
+  const spaced = fits.flatMap(fit =>
+    spacings.map((spacing): Fit => {
+      const place = respaced(text, fit, { spacing, gap: 0 })
       return { ...fit, place, score: scoreOf(text, fit.face, place, patch) }
-    })
-    return best(starts)
-  })
-  const closer = fitFew(spaced.sort(byWorth), ({ face, place }) => fitNear(text, face, place, patch, 4, true))
+    }),
+  )
+  const closer = fitFew(spaced.sort(byWorth), ({ face, place }) =>
+    fitNear(text, face, place, patch, 4, ALL_SPACES),
+  )
   return [...fits, ...closer].sort(byWorth)
 }
 
-/** A little more space and a little less size look the same; people mostly leave the space as the font has it. */
+/**
+ * Letters with a dark outline seem smaller than they are, with a little more space between them. People mostly leave the
+ * space as the font has it.
+ */
 function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
-  const plain = fitNear(text, spaced.face, { ...respaced(text, spaced, 0), gap: 0 }, patch, 10, false)
-  return plain.score > spaced.score - 0.015 ? plain : spaced
+  const start = respaced(text, spaced, { spacing: 0, gap: 0 })
+  const plain = fitNear(text, spaced.face, start, patch, 10)
+  const gapped = fitNear(text, spaced.face, plain.place, patch, 10, ['gap'])
+  if (plain.score < spaced.score - spaceLead) return spaced
+  // Programs that letter videos set words in several colours one by one.
+  const isApart = Math.abs(gapped.place.gap) > leastGap && gapped.score > plain.score + 0.001
+  return isApart ? gapped : plain
 }
 
 const isSame = (one: Face, other: Face) =>

@@ -1,7 +1,7 @@
 // The colour of the letters.
 
 import { drawn, type Fit } from './drawnWords'
-import { best, fitNear, startsFor } from './findPlace'
+import { ALL_SPACES, best, fitNear, startsFor } from './findPlace'
 import type { Face, LetterLine } from './letterAsk'
 import { compareTo, type Paint, type Patch, PLAIN } from './patch'
 
@@ -64,7 +64,7 @@ const plain: Face = { family: 'Arial', weight: 700, italic: false, isKerned: tru
 function scoreWith(line: LetterLine, patch: Patch, ink: number[], paint = PLAIN): number {
   compareTo(patch, () => ink, paint)
   const fits = startsFor(line.text, plain, patch, line).map(place =>
-    fitNear(line.text, plain, place, patch, 3, true),
+    fitNear(line.text, plain, place, patch, 3, ALL_SPACES),
   )
   return best(fits).score
 }

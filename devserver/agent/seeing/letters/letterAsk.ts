@@ -38,6 +38,8 @@ export type FittedLine = Face & {
   width: number
   /** Likeness of the drawn and the seen letters, up to 1. */
   score: number
+  /** By how much the letters are less like those of any other family that was asked for. */
+  lead: number
   /** Where each word begins and ends along the baseline, from its start. */
   words: [number, number][]
   letters: [number, number][]

@@ -1,8 +1,8 @@
 // Readers of text pass over blanks and marks. The letters' own font tells what stands there.
 
 import { inkBox, pixelsOf } from '../../../../in-page/letters/pen'
-import { drawn, EM, type Fit, middleOf, type Place, pen, take } from './drawnWords'
-import { fitNear, startsFor } from './findPlace'
+import { drawn, EM, type Fit, middleOf, type Place, pen, scoreOf, take } from './drawnWords'
+import { best, fitNear, startsFor } from './findPlace'
 import type { LetterLine } from './letterAsk'
 import type { Patch } from './patch'
 
@@ -10,25 +10,33 @@ import type { Patch } from './patch'
  * Readers pass over the blanks between Chinese signs, and some between words: where one lets the letters fit better,
  * there is one.
  */
-export function withBlanks(line: LetterLine, { face, place, score }: Fit, patch: Patch): LetterLine {
+export function withBlanks(line: LetterLine, fits: readonly Fit[], patch: Patch): LetterLine {
+  const { face, place, score } = fits[0]!
+  // Without the blank, the letters may be more like those of a font that is none of theirs.
+  const faces = [...new Set(fits.map(fit => fit.face))].slice(0, FACES)
   if (!/[\u3040-\u30ff\u3400-\u9fff]/.test(line.text) && score > WHOLE_FIT) return line
-  let best = { line, score: fitNear(line.text, face, place, patch, 3, false).score }
+  let found = { line, score: fitNear(line.text, face, place, patch, 3).score }
   for (let blanks = 0; blanks < 3; blanks++) {
-    const { text } = best.line
+    const { text } = found.line
     const tries = [...text.matchAll(/(?<=\S)(?=\S)/gu)].map(({ index }) => {
       const other = { ...line, text: `${text.slice(0, index)} ${text.slice(index)}` }
-      const start = startsFor(other.text, face, patch, other)[0]!
-      return { line: other, score: fitNear(other.text, face, start, patch, 3, false).score }
+      const starts = faces.map((face): Fit => {
+        const place = startsFor(other.text, face, patch, other)[0]!
+        return { face, place, score: scoreOf(other.text, face, place, patch) }
+      })
+      const { face, place } = best(starts)
+      return { line: other, score: fitNear(other.text, face, place, patch, 3).score }
     })
-    const better = tries.reduce((one, other) => (other.score > one.score ? other : one), best)
-    if (better.score < best.score + 0.05) break
-    best = better
+    const better = tries.reduce((one, other) => (other.score > one.score ? other : one), found)
+    if (better.score < found.score + 0.05) break
+    found = better
   }
-  return best.line
+  return found.line
 }
 
 /** Words that were read whole mostly fit better than that. */
 const WHOLE_FIT = 0.87
+const FACES = 8
 
 /** Readers often pass over the blanks beside "&" or "·", never tell one blank from two, and take "–" for "-". */
 export const withSpacedMarks = (text: string): string[] => [
@@ -54,7 +62,7 @@ export function withMarks(line: LetterLine, fit: Fit, patch: Patch) {
     const other = letter === 'B' && isInWord ? 'ß' : markedAs(text, index, best.fit, patch)
     if (!other) continue
     const changed = text.slice(0, index) + other + text.slice(index + 1)
-    const again = fitNear(changed, fit.face, placeLike(best.fit, text, changed), patch, 6, false)
+    const again = fitNear(changed, fit.face, placeLike(best.fit, text, changed), patch, 6)
     // These two are hardly told apart by their ink, but few words have a "B" in them.
     if (other === 'ß' && again.score <= best.fit.score - 0.01) continue
     best = { line: { ...line, text: changed }, fit: again, patch }
@@ -96,7 +104,8 @@ function markedAs(text: string, index: number, { face, place }: Fit, patch: Patc
       .filter(pixel => pixel >= 0 && pixel < width * height && !own.has(pixel) && !whole[pixel * 4 + 3])
     const [ink, beside] = [mean(added), mean(around)]
     // Dots are small and soft: even true ones are seldom as clear as letters.
-    const isThere = added.length > 5 && ink > 0.35 && beside < 0.2
+    // What lies behind may be nearly as light as the letters.
+    const isThere = added.length > 5 && ink > 0.35 && (beside < 0.2 || ink - beside > 0.3)
     return { other, lead: isThere ? ink - mean([...places].filter(pixel => !own.has(pixel))) : 0 }
   })
   const best = seen.reduce((one, next) => (next.lead > one.lead ? next : one))

@@ -57,6 +57,19 @@ const longestExit = 0.9
 const idleSeconds = 3.2
 const idleFrames = 26
 
+/** Fast films are followed in every second frame. */
+const strideIn = ({ fps }: Film) => Math.max(1, Math.round(fps / 32))
+
+/** The frames in which it will most likely be seen to come and to go. */
+export function motionLooks(film: Film, { from, to }: { from: number; to: number }): number[] {
+  const stride = strideIn(film)
+  return [from, to].flatMap(end => {
+    const first = film.frameAt(end - margin)
+    const count = Math.ceil((film.frameAt(end + margin) - first) / stride)
+    return Array.from({ length: count }, (_, index) => first + index * stride)
+  })
+}
+
 export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotion> {
   const { settled, within } = watched
   const { frameAt, stepSeconds, scale } = film
@@ -84,8 +97,7 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   const from = Math.min(extent.from, Math.max(watched.from, extent.from - 3 * longestWay))
   const to = Math.max(extent.to, Math.min(watched.to, extent.to + longestWay))
 
-  // Fast films are followed in every second frame.
-  const stride = Math.max(1, Math.round(film.fps / 32))
+  const stride = strideIn(film)
   const step = stride * stepSeconds
   const between = (first: number, last: number) => {
     const frames: number[] = []

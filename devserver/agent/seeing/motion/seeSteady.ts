@@ -21,6 +21,27 @@ const sameGap = 46
 /** How far the finder's times may be wrong. */
 const mostWrong = 4
 
+/** How many frames apart it looks at first, on the way from the moment at rest to where the finder saw an end. */
+const strideOf = (toldFrames: number, fps: number) =>
+  Math.max(1, Math.ceil((toldFrames + fps * 0.3) / perLook))
+
+/** What it will look at, as far as that can be told: all frames near the ends that the finder saw. */
+export function steadyLooks(film: Film, asked: { settled: number; from: number; to: number }): number[][] {
+  const { frameAt, fps, duration } = film
+  const [settled, last] = [frameAt(asked.settled), frameAt(duration)]
+  const ends = [asked.from, asked.to].map(frameAt)
+  const inside = (frames: number[]) =>
+    frames.filter(frame => frame >= 0 && frame <= last).map(frame => (frame + 0.5) / fps)
+  const onTheWay = ends.flatMap(end => {
+    const stride = strideOf(Math.abs(end - settled), fps)
+    return Array.from(
+      { length: perLook },
+      (_, index) => settled + Math.sign(end - settled) * stride * (index + 1),
+    )
+  })
+  return [onTheWay, ...ends.map(end => Array.from({ length: 13 }, (_, index) => end + index - 6))].map(inside)
+}
+
 export async function seeSteady(
   film: Film,
   asked: {
@@ -68,7 +89,7 @@ export async function seeSteady(
 
   const ways = ([-1, 1] as const).map(way => {
     const told = Math.abs(frameAt(way < 0 ? asked.from : asked.to) - settled)
-    const stride = Math.max(1, Math.ceil((told + fps * 0.3) / perLook))
+    const stride = strideOf(told, fps)
     const after = (frame: number) => [
       ...new Set(
         Array.from({ length: perLook }, (_, index) =>
@@ -115,8 +136,11 @@ export async function seeSteady(
   )
   // What sways is away from its place again and again. What is typed comes to rest late, but then stays.
   const comesBack = [...known.keys()].some(frame => (frame < first || frame > last) && isThere(frame))
-  const [isLate, isShort] = [first / fps > asked.from + 0.6, last / fps < asked.to - 0.6]
-  if (comesBack || isShort || (isLate && !isCalm)) return null
+  // Told to be there from the video's first frame to its last, it may show for any part of that.
+  const isTold = asked.from > 0 || asked.to < film.duration - 0.1
+  const isLate = isTold && first / fps > asked.from + 0.6
+  const isShort = isTold && last / fps < asked.to - 0.6
+  if (comesBack || isShort || ((isLate || !isTold) && !isCalm)) return null
   return {
     start: first / fps,
     end: (last + 1) / fps,
