@@ -53,6 +53,10 @@ async function tryEverything() {
     page: await loads('http://lumaquill.localhost/'),
     otherHost: await loads(location.origin.replace('gallery', 'media')),
     otherEffect: await loads('/other/own'),
+    storage: await caches.open('films').then(
+      () => true,
+      () => false,
+    ),
     own: await loads('own'),
   }
   parent.postMessage(found, '*')
@@ -116,8 +120,9 @@ test('seeks in a film of 4 GB read only what is asked for, and dropped requests 
   await vi.waitFor(() => expect(openFilms()).toBe(0))
 })
 
-test('an effect reaches neither the bridge nor other hosts and effects', async () => {
+test('an effect reaches neither the bridge nor other hosts and effects, and leaves nothing on the disk', async () => {
   const found = await framed('ry://gallery/effect/try')
   const closed = { bridge: false, socket: false, page: false, otherHost: false, otherEffect: false }
-  expect(found).toEqual({ ...closed, own: true })
+  expect(found).toEqual({ ...closed, storage: false, own: true })
+  expect(await opened.page.evaluate('localStorage.length')).toBe(0) // which the window itself may use
 })
