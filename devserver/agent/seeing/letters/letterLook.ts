@@ -115,16 +115,21 @@ function strokeOf(
     const ring = Math.round(distance[pixel]!)
     if (distance[pixel]! > 0.5 && ring < rings.length) rings[ring]!.push(pixel)
   }
-  // The first ring is half letter, half outline.
-  const start = size > 60 ? 2 : 1
-  const first = rings[start]
-  if (!first || first.length < 20) return null
-  const color = medianColour(picture, first)
-  if (colourGap(color, fill) < 40) return null
-  if (empty && colourGap(color, medianColour(empty, first)) < 26) return null
-  const share = (ring: number[]) =>
+  const shareOf = (ring: number[], color: Rgb) =>
     ring.filter(pixel => colourGap(colourAt(picture, pixel), color) < 52).length / Math.max(1, ring.length)
-  if (share(first) < 0.6) return null
+  const isPaint = (ring: number[] | undefined) => {
+    if (!ring || ring.length < 20) return false
+    const color = medianColour(picture, ring)
+    if (colourGap(color, fill) < 40) return false
+    if (empty && colourGap(color, medianColour(empty, ring)) < 26) return false
+    return shareOf(ring, color) >= 0.6
+  }
+  // The first ring is half letter, half outline, and more so where the letters are found a little aside.
+  const begin = size > 60 ? 2 : 1
+  const start = [begin, begin + 1].find(ring => isPaint(rings[ring]))
+  if (start === undefined) return empty && hairline(picture, empty, rings[1]!, fill)
+  const color = medianColour(picture, rings[start]!)
+  const share = (ring: number[]) => shareOf(ring, color)
   let last = start
   while (last < most && share(rings[last + 1]!) >= 0.5) last++
   // What goes on and on is a plate, or simply what lies behind.
@@ -134,6 +139,17 @@ function strokeOf(
   // The purest part lies in the middle of the outline.
   const core = rings.slice(start, Math.max(start + 1, last)).flat()
   return { color: medianColour(picture, core), width }
+}
+
+/** An outline of a single pixel is mixed with what it parts, but darker than both on every side, as no shadow is. */
+function hairline(picture: Raster, empty: Raster, ring: number[], fill: Rgb): LetterLook['stroke'] {
+  const dark = ring.filter(pixel => {
+    const light = lightOf(colourAt(picture, pixel))
+    return light < lightOf(fill) - 30 && light < lightOf(colourAt(empty, pixel)) - 30
+  })
+  if (ring.length < 20 || dark.length < ring.length * 0.55) return null
+  dark.sort((one, other) => lightOf(colourAt(picture, one)) - lightOf(colourAt(picture, other)))
+  return { color: medianColour(picture, dark.slice(0, dark.length / 4)), width: 1 }
 }
 
 /** Whether the colour next to the letters is also that of the rest of their box, far from all of them. */
