@@ -146,6 +146,9 @@ test('letters tell their colour, outline and plate', async () => {
   expect(outlined).toMatchObject({ plate: null, stroke: { width: expect.closeTo(5, 0) } })
   expect(hexOf(outlined.stroke!.color)).toBe('#20123F')
 
+  const hairlined = await lookAt(`${letters('stroke="#000" stroke-width="2"')}${letters('fill="#fff"')}`)
+  expect(hairlined).toMatchObject({ plate: null, shadow: null, stroke: { width: expect.closeTo(1, 0) } })
+
   const plated = await lookAt(
     `<rect x="40" y="46" width="110" height="70" rx="8" fill="#101010" fill-opacity="0.7"/>${letters('fill="#fff"')}`,
   )
