@@ -40,8 +40,15 @@ test('My Effects: texts are typed and saved, things are picked, and a move to th
       true,
     )
 
-    await page.click(`gallery-card-${await cardNamed('Headline Card')}`)
-    await page.waitFor(`document.querySelector('[data-ui-id="gallery-field-line-1"]') !== null`)
+    // The cards still move after a change: a click may miss.
+    const opening = async () => {
+      const isOpen = await page.evaluate(
+        `document.querySelector('[data-ui-id="gallery-field-line-1"]') !== null`,
+      )
+      if (!isOpen) await page.click(`gallery-card-${await cardNamed('Headline Card')}`)
+      expect(isOpen).toBe(true)
+    }
+    await vi.waitFor(opening, { interval: 2000, timeout: 60_000 })
     // The words come in one after the other: there may be nothing under a click yet.
     const picked = `document.querySelector('[data-ui-id="gallery-pick-selection"]')?.innerText ?? ''`
     const clicking = async () => {
