@@ -116,10 +116,14 @@ export const kinds: Record<string, Kind> = {
     },
     weakAt: [before('rename projects.json.part to projects.json')],
   },
-  'a note is saved': fileIn('cut Plumcast/', ({ app, turn }, name) => {
+  'a note is saved': fileIn('cut Plumcast/', ({ app, had, turn }, name) => {
     const text = `Day ${turn}\n`.repeat(turn % 2 ? 1 : 5000)
+    const dir = `Plumcast/${name}/`
     return {
-      file: `${name}.md`,
+      // It keeps its name when its project gets another.
+      file: Object.keys(had)
+        .find(path => path.startsWith(dir) && path.endsWith('.md'))!
+        .slice(dir.length),
       holds: text,
       act: id => app.page.evaluate((id, text) => lumaquill.saveProjectDoc(id, text), id, text),
     }
