@@ -1,6 +1,7 @@
 // Runs of the agent. A run is a script that calls tools; the tools work on the member's computer, which fetches each
 // call, carries it out and posts what came of it. Everything that happens is kept as events.
 
+import { setMaxListeners } from 'node:events'
 import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -114,6 +115,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     lastAsked.set(run.device, Date.now())
     const gone = new AbortController()
     const ending = AbortSignal.any([signal, gone.signal])
+    setMaxListeners(0, ending) // each tool call under way listens, and many may be
     const watch = setInterval(() => {
       if (Date.now() - (lastAsked.get(run.device) ?? 0) > silentMs) gone.abort()
     }, 30_000)
