@@ -7,6 +7,9 @@ const staticBase = (id: string) => `window.remotion_staticBase=${JSON.stringify(
 export const pointedPage = (html: string, id: string) =>
   html.replace(/window\.remotion_staticBase\s*=\s*[^;\n]*;?/, () => staticBase(id))
 
+/** What stands in for a page reports, with `sceneforge-error`, where the browser could not keep the effect in. */
+export const BROWSER_UNFIT = 'browser-unfit'
+
 /** The version names the bundle's bytes, so that a cache never answers with an older one. */
 export const livePage = (id: string, version: string) => `<!doctype html>
 <html>

@@ -149,8 +149,8 @@ addEventListener('message', ({ data }) => { if (data === 'leave') location.href 
 test.each([
   { browser: 'keeps the keyboard from frames', flags: '', until: 'got.attacked', refuses: true },
   {
-    browser: 'does not',
-    flags: '--enable-features=none',
+    browser: 'is older and knows neither that nor our rules for calls',
+    flags: '--enable-features=none --disable-features=ConnectionAllowlists',
     until: `document.querySelector('[data-ui-id="gallery-live-notice"]')?.innerText.includes('took the keyboard')`,
     refuses: false,
   },

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { BROWSER_UNFIT } from '../../shared/playerPage'
 import { type DrivenPage, drivePage } from '../../tools/drivenPage'
 import type { Bridge } from '../bridge/contract'
 import { browserFlags } from './chromium/browserFlags'
@@ -19,18 +20,28 @@ let dropped: string[] = []
 const printed: string[] = []
 const address = () => /http:\/\/lumaquill\.localhost:\d+\/\S+/.exec(printed.at(-1) ?? '')?.[0] ?? ''
 
-async function openTab(url: string): Promise<DrivenPage> {
-  const { targetId } = await browser.devtools.send('Target.createTarget', { url })
-  const session = await browser.devtools.attach(targetId as string)
+async function openTab(url: string, { devtools } = browser): Promise<DrivenPage> {
+  const { targetId } = await devtools.send('Target.createTarget', { url })
+  const session = await devtools.attach(targetId as string)
   await session.send('Runtime.enable')
   const page = await drivePage(session)
   await page.waitFor('document.readyState === "complete" && location.href !== "about:blank"')
   return page
 }
 
+async function startOwnBrowser(...more: string[]): Promise<Browser> {
+  const { program, flags } = findHeadlessBrowser()
+  const profileDir = mkdtempSync(join(tmpdir(), 'browser-'))
+  const started = await startBrowser(program, [...flags, ...browserFlags(profileDir), ...more, 'about:blank'])
+  started.exited.then(() => rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 }))
+  return started
+}
+
 beforeAll(async () => {
   vi.spyOn(console, 'log').mockImplementation(text => printed.push(text))
-  own = await startTestShell({ mode: 'address' }, '', ({ bridge }) => {
+  own = await startTestShell({ mode: 'address' }, '', ({ bridge, scheme }) => {
+    const body = `<script>parent.postMessage({ type: 'plays' }, '*')</script>`
+    scheme.serve(() => ({ status: 200, headers: { 'content-type': 'text/html' }, body }))
     bridge.answer('projectsRoot', () => 'here')
     bridge.answer('importVideos', (_page, _hub, files) => {
       dropped = files as string[]
@@ -38,10 +49,7 @@ beforeAll(async () => {
     })
   })
   await vi.waitFor(() => expect(address()).not.toBe(''))
-  const { program, flags } = findHeadlessBrowser()
-  const profileDir = mkdtempSync(join(tmpdir(), 'browser-'))
-  browser = await startBrowser(program, [...flags, ...browserFlags(profileDir), 'about:blank'])
-  browser.exited.then(() => rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 }))
+  browser = await startOwnBrowser()
 })
 afterAll(async () => {
   await browser.close()
@@ -66,6 +74,28 @@ test('the printed address opens the window once; a reload keeps it', async () =>
   await page.waitFor(`matchMedia('(prefers-color-scheme: dark)').matches`)
   own.shell.setTheme('light')
   await page.waitFor(`matchMedia('(prefers-color-scheme: light)').matches`)
+})
+
+test('effects play only in a browser that keeps them in', async () => {
+  const older = await startOwnBrowser('--disable-features=ConnectionAllowlists')
+  const heard = []
+  for (const one of [browser, older]) {
+    own.window.comeForward()
+    const page = await openTab(address(), one)
+    heard.push(
+      await page.evaluate(
+        () =>
+          new Promise(resolve => {
+            const frame = document.createElement('iframe')
+            frame.src = lumaquill.ryAddress(`ry://gallery/it's/live/index.html?v=1`)
+            addEventListener('message', ({ data }) => resolve(data))
+            document.body.append(frame)
+          }),
+      ),
+    )
+  }
+  expect(heard).toEqual([{ type: 'plays' }, { type: 'sceneforge-error', message: BROWSER_UNFIT }])
+  await older.close()
 })
 
 test('dropped files and folders arrive as copies', async () => {

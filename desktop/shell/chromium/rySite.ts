@@ -7,12 +7,20 @@ import { createRyAddress, type RyPlaces, roomOf, ryToken } from '../page/ryAddre
 import type { RyBody, RyHandler, SocketListener } from '../shell'
 import type { Site } from './loopback'
 import { createSockets } from './sockets'
+import { isTried, trialPage } from './trialPage'
 
 export type RySession = { places: RyPlaces; toAddress: (ry: string) => string; end: () => void }
 
+type Session = {
+  secret: string
+  handler: RyHandler
+  /** The member brings the browser. */
+  isForeign: boolean
+}
+
 /** Answers ry requests. Each session has its own secret, so that its addresses open nothing of another. */
 export function createRySites() {
-  const sessions = new Set<{ secret: string; handler: RyHandler }>()
+  const sessions = new Set<Session>()
   const doors = new Map<string, { listener: SocketListener; opened: WebSocket[] }>()
   const accept = createSockets(1024 ** 3)
 
@@ -20,10 +28,10 @@ export function createRySites() {
     const [, name = '', token] = /^(?:\w+\.)?([a-z0-9_-]+)-([0-9a-f]{24})\.localhost$/.exec(hostname) ?? []
     if (!token) return undefined
     const room = roomOf(name, pathname)
-    for (const { secret, handler } of sessions)
-      if (ryToken(secret, room) === token)
+    for (const session of sessions)
+      if (ryToken(session.secret, room) === token)
         return {
-          answer: (request, response, url) => answerRy(handler, name, request, response, url),
+          answer: (request, response, url) => answerRy(session, name, request, response, url),
           upgrade,
         }
     return undefined
@@ -48,8 +56,9 @@ export function createRySites() {
     })
   }
 
+  /** Only a browser that the member brings has to name the port: ours reach nothing else. */
   function open(handler: RyHandler, port: string): RySession {
-    const session = { secret: randomBytes(16).toString('hex'), handler }
+    const session = { secret: randomBytes(16).toString('hex'), handler, isForeign: port !== '' }
     const places = { secret: session.secret, port }
     sessions.add(session)
     return { places, toAddress: createRyAddress(places), end: () => sessions.delete(session) }
@@ -85,7 +94,7 @@ const ROOM_RULES = {
 }
 
 async function answerRy(
-  handler: RyHandler,
+  { handler, isForeign }: Session,
   host: string,
   request: IncomingMessage,
   response: ServerResponse,
@@ -101,6 +110,11 @@ async function answerRy(
     signal: dropped.signal,
   })
   if (dropped.signal.aborted) return
+  if (isForeign && headers['content-type']?.startsWith('text/html') && !isTried(url)) {
+    const { rules, body } = trialPage(url)
+    response.writeHead(200, { ...ROOM_RULES, 'content-security-policy': rules, 'content-type': 'text/html' })
+    return void response.end(body)
+  }
   response.writeHead(status, {
     ...ROOM_RULES,
     ...(isLong(body) && { 'cache-control': 'no-store' }),

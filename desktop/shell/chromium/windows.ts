@@ -8,7 +8,7 @@ import type { RySession } from './rySite'
 
 /**
  * shown: a window on the member's screen. headless: the same browser without a screen, for tests. address: there is
- * no screen here, so the member opens the window's address in any browser on this computer.
+ * no screen here, so the member opens the window's address in a browser of their own on this computer.
  */
 export type WindowMode = 'shown' | 'headless' | 'address'
 
@@ -133,7 +133,7 @@ export function createWindows(options: {
     })
   }
   const addressText = (startPath: string) =>
-    `Lumaquill runs. Open its window in Chrome, Edge or Firefox on this computer (Ctrl+C here ends it):\n${origin}${startPath}`
+    `Lumaquill runs. Open its window in a current Chrome, Edge or Chromium on this computer (Ctrl+C here ends it):\n${origin}${startPath}`
 
   return {
     windows,

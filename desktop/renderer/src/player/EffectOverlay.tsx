@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom'
 import { cn } from '../../../../kits/cn'
 import type { Cue } from '../../../../shared/effectFormat'
 import { isRecord } from '../../../../shared/narrow'
+import { BROWSER_UNFIT } from '../../../../shared/playerPage'
 import { Button } from '../components/ui/button'
 import { ryAddress } from '../state/bridge'
 import { useStrings } from '../words/useStrings'
@@ -210,20 +211,24 @@ export function EffectOverlay(
 function FailureNotice({ message, onReload }: { message: string; onReload: () => void }) {
   const { gallery } = useStrings()
   const missing = missingFile(message)
+  const isUnfit = message === BROWSER_UNFIT
+  const reason = isUnfit ? gallery.otherBrowser : message
   return (
     <div
       data-ui-id="gallery-live-notice"
       onPointerDown={event => event.stopPropagation()}
       className="pointer-events-auto absolute inset-0 z-3 flex cursor-default flex-col items-center justify-center gap-2 bg-black/75 p-4 text-center text-white"
     >
-      <p className="font-medium">{gallery.liveFailed}</p>
+      <p className="font-medium">{isUnfit ? gallery.browserUnfit : gallery.liveFailed}</p>
       <p className="wrap-anywhere line-clamp-6 select-text text-white/70 text-xs">
-        {missing ? gallery.fileMissing(missing) : message}
+        {missing ? gallery.fileMissing(missing) : reason}
       </p>
-      <Button variant="secondary" size="xs" data-ui-id="gallery-live-reload" onClick={onReload}>
-        <RotateCw />
-        {gallery.reload}
-      </Button>
+      {!isUnfit && (
+        <Button variant="secondary" size="xs" data-ui-id="gallery-live-reload" onClick={onReload}>
+          <RotateCw />
+          {gallery.reload}
+        </Button>
+      )}
     </div>
   )
 }
