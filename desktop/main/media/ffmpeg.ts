@@ -1,7 +1,7 @@
 // The only file that starts ffmpeg and ffprobe. Everything else describes its work as a list of arguments, so
 // that cancelling, progress and error text are solved once, here.
 
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { constants, setPriority } from 'node:os'
@@ -60,18 +60,24 @@ export async function run(
       input: source?.fd ?? 'ignore',
       output: 'pipe',
     })
-    let output = ''
-    started.child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      output += text
-      onOutput?.(text)
-    })
+    const output = textOf(started.child, onOutput)
     const { exitCode, complaints } = await started.ended
     throwIfCancelled(signal)
     if (exitCode !== 0) throw new Error(complaints.split('\n').slice(-3).join(' ') || `exit ${exitCode}`)
-    return output
+    return output()
   } finally {
     await source?.close()
   }
+}
+
+/** Collects what the program writes to its standard output. */
+function textOf({ stdout }: ChildProcess, onOutput?: (text: string) => void): () => string {
+  let output = ''
+  stdout?.setEncoding('utf8').on('data', (text: string) => {
+    output += text
+    onOutput?.(text)
+  })
+  return () => output
 }
 
 export type RawFilm = { width: number; height: number; fps: number }
@@ -86,16 +92,17 @@ export type WriteFrame = (frame: Uint8Array, isRepeated?: boolean) => Promise<vo
 export type FeedFrames = (write: WriteFrame) => Promise<void>
 
 /**
- * Runs ffmpeg over the frames that `feed` writes, holding no more than the one being written. An abort fails
- * with whatever ffmpeg says; callers that need to tell a cancel look at their signal.
+ * Runs ffmpeg over the frames that `feed` writes, holding no more than the one being written, and answers its output.
+ * An abort fails with whatever ffmpeg says; callers that need to tell a cancel look at their signal.
  */
 export async function pipeToFfmpeg(
   args: string[],
   feed: FeedFrames,
   signal?: AbortSignal,
   { cwd }: Pick<RunOptions, 'cwd'> = {},
-): Promise<void> {
-  const { child, ended, kill } = start(ffmpegPath(), args, { signal, cwd, input: 'pipe', output: 'ignore' })
+): Promise<string> {
+  const { child, ended, kill } = start(ffmpegPath(), args, { signal, cwd, input: 'pipe', output: 'pipe' })
+  const output = textOf(child)
   const input = child.stdin as Writable
   input.on('error', () => {}) // a broken pipe only says that ffmpeg ended, and `ended` says why
 
@@ -120,11 +127,13 @@ export async function pipeToFfmpeg(
     input.end()
     await finished
   } catch (error) {
-    if (done) return
-    kill()
-    await ended.catch(() => {}) // `error` tells it
-    throw error
+    if (!done) {
+      kill()
+      await ended.catch(() => {}) // `error` tells it
+      throw error
+    }
   }
+  return output()
 }
 
 /**
@@ -216,6 +225,10 @@ export function progressOf(durationSeconds: number, onProgress: (fraction: numbe
     if (last && durationSeconds > 0) onProgress(Math.min(0.99, Number(last[1]) / 1e6 / durationSeconds))
   }
 }
+
+/** How many frames such a run wrote. */
+export const framesWritten = (output: string) =>
+  Number([...output.matchAll(/^frame=\s*(\d+)/gm)].at(-1)?.[1] ?? 0)
 
 /** Seconds as ffmpeg reads them. JavaScript writes small numbers as "1e-7", which ffmpeg refuses. */
 export function secondsText(seconds: number): string {

@@ -109,7 +109,8 @@ async function extract(file: string, folder: string, how: Extraction, stills: Vi
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
-  const output = ['-fps_mode', 'vfr', '-q:v', String(quality), '%05d.jpg']
+  // The filters share this number. Stills are small work: with a thread for every processor, most of it is waiting.
+  const output = ['-fps_mode', 'vfr', '-threads', '2', '-q:v', String(quality), '%05d.jpg']
   const input = ['-y', '-loglevel', 'error', ...seek, '-i', resolve(file), ...pictureStream(facts)]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.

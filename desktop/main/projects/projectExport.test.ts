@@ -235,7 +235,8 @@ test('what a damaged video has lost is told', async () => {
     ok: true,
     skipped: [expect.stringMatching(/^\d\.\d s to 4\.0 s, where the video file is damaged$/)],
   })
-  expect(await exporting(whole).start([])).not.toHaveProperty('skipped')
+  for (const items of [[], [effect]])
+    expect(await exporting(whole).start(items)).not.toHaveProperty('skipped')
 })
 
 test.each([

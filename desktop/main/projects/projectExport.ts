@@ -30,6 +30,7 @@ import {
 import {
   type FeedFrames,
   ffmpegPath,
+  framesWritten,
   pipeToFfmpeg,
   progressOf,
   rawFrames,
@@ -122,12 +123,11 @@ export function createProjectExport(deps: ProjectExportDeps) {
               },
       }
       const write = WRITERS[kind]
-      const path = await write(source, outputDir, drawing)
+      const { path, pictureSeconds } = await write(source, outputDir, drawing)
       progress(1)
       const packs = [...new Set(effects.map(effect => effect.pack))]
       exported({ format: kind, project: id, effects: packs.map(deps.exportedEffect) })
-      const lost = kind === 'mp4' ? await lostPart(facts, path, language) : []
-      const skipped = [...lost, ...missingFonts]
+      const skipped = [...lostPart(facts, pictureSeconds, language), ...missingFonts]
       return { ok: true, path, ...(skipped.length > 0 && { skipped }) }
     } catch (error) {
       return { ok: false, error: failureText(error, signal) }
@@ -137,15 +137,20 @@ export function createProjectExport(deps: ProjectExportDeps) {
   return { exportProject }
 }
 
-const WRITERS: Record<ProjectFormat, typeof exportMp4> = { mp4: exportMp4, fcp: exportFinalCut }
+type Written = {
+  path: string
+  /** How much of the video's picture there is to see. */
+  pictureSeconds: number
+}
+type Writer = (source: Source, outputDir: () => string, drawing: Drawing) => Promise<Written>
+const WRITERS: Record<ProjectFormat, Writer> = { mp4: exportMp4, fcp: exportFinalCut }
 
 const MOST_LOST = 0.5
 
 /** ffmpeg takes a damaged video for one that ends where it cannot read on. */
-async function lostPart({ picture }: VideoFacts, film: string, language: NamesLanguage): Promise<string[]> {
-  const { duration } = (await probe(film)).picture
-  if (duration > picture.duration - MOST_LOST) return []
-  const [from, to] = [duration, picture.duration].map(seconds => `${seconds.toFixed(1)} s`)
+function lostPart({ picture }: VideoFacts, pictureSeconds: number, language: NamesLanguage): string[] {
+  if (pictureSeconds > picture.duration - MOST_LOST) return []
+  const [from, to] = [pictureSeconds, picture.duration].map(seconds => `${seconds.toFixed(1)} s`)
   return [
     language === 'zh'
       ? `${from} 到 ${to}（视频文件这一段已损坏）`
@@ -207,44 +212,41 @@ type Drawing = {
 }
 
 // Run in the folder of its output: ffmpeg opens the file once more at the end, wherever the folder is by then.
-const runIn = async (cwd: string, args: string[], { facts }: Source, { draw, signal, progress }: Drawing) => {
-  if (draw) await pipeToFfmpeg([...QUIET, ...args], draw, signal, { cwd })
-  else {
-    const onOutput = progressOf(facts.duration, progress)
-    await run(ffmpegPath(), [...QUIET, '-progress', 'pipe:1', ...args], signal, onOutput, { cwd })
-  }
+function runIn(cwd: string, args: string[], { facts }: Source, { draw, signal, progress }: Drawing) {
+  const told = [...QUIET, '-progress', 'pipe:1', ...args]
+  return draw
+    ? pipeToFfmpeg(told, draw, signal, { cwd })
+    : run(ffmpegPath(), told, signal, progressOf(facts.duration, progress), { cwd })
 }
 
-async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
+async function exportMp4(source: Source, outputDir: () => string, drawing: Drawing): Promise<Written> {
   const { video, facts, captions } = source
   const { track, draw, signal } = drawing
   const matrix = matrixOf(facts.picture)
-  const rate = rateOf(facts).join('/')
+  const [num, den] = rateOf(facts)
   const shown = await shownPicture(video(), signal)
   // At a steady rate, and to the end of the sound: captions move where the picture stands still, too.
   const standsSeconds = Math.max(0, facts.duration - facts.picture.duration)
   const standing = `tpad=stop_mode=clone:stop_duration=${secondsText(standsSeconds)}`
   // The length of an unsteady picture is a guess of its file: it may stand longer than that says already.
   const ending = standsSeconds > 0 ? [standing, `trim=end=${secondsText(facts.duration)}`] : []
-  const steady = [...shown, `fps=${rate}:start_time=0`, ...ending, ...plainPicture(matrix)]
+  const steady = [...shown, `fps=${num}/${den}:start_time=0`, ...ending, ...plainPicture(matrix)]
   const picture = `[0:${facts.picture.stream}]${steady.join()}`
   const effects = draw
     ? `[video];[1:v]${effectFilters(track, facts, matrix).join()}[effects];[video][effects]overlay=0:0:eof_action=pass`
     : ''
   const above = [...captionFilters(captions, matrix), ...evenSides(facts)]
-  return whole(outputDir, nameOf(video()), '.mp4', (folder, part) =>
-    runIn(
-      folder,
-      [
-        ...['-i', video(), ...(draw ? rawFrames(track) : [])],
-        ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
-        ...soundArgs(facts.sounds),
-        ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
-      ],
-      source,
-      drawing,
-    ),
-  )
+  let frames = 0
+  const path = await whole(outputDir, nameOf(video()), '.mp4', async (folder, part) => {
+    const args = [
+      ...['-i', video(), ...(draw ? rawFrames(track) : [])],
+      ...['-filter_complex', `${picture}${effects},${above.join()}[out]`, '-map', '[out]'],
+      ...soundArgs(facts.sounds),
+      ...[...H264, '-movflags', '+faststart', '-f', 'mp4', `./${part}`],
+    ]
+    frames = framesWritten(await runIn(folder, args, source, drawing))
+  })
+  return { path, pictureSeconds: (frames * den) / num }
 }
 
 const SOUNDS_OF_MP4 = ['aac', 'mp3', 'ac3', 'eac3', 'alac', 'opus', 'vorbis']
@@ -258,7 +260,7 @@ const soundArgs = (sounds: (string | null)[]) =>
       ...(SOUNDS_OF_MP4.includes(codec) ? ['copy'] : ['aac', `-b:a:${index}`, '256k']),
     ])
 
-async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<string> {
+async function exportFinalCut(source: Source, outputDir: () => string, drawing: Drawing): Promise<Written> {
   const { video, facts, captions } = source
   const { track, draw, signal, progress } = drawing
   const { width, height, duration, hasAudio, startSeconds } = facts
@@ -299,7 +301,8 @@ async function exportFinalCut(source: Source, outputDir: () => string, drawing: 
     const project = finalCutProject(shown, join(path, overlay))
     await writeFile(join(partDir, `${nameOf(video())}.fcpxml`), project)
   }
-  return whole(outputDir, `${nameOf(video())} Final Cut`, '', drawOverlay, describe)
+  const path = await whole(outputDir, `${nameOf(video())} Final Cut`, '', drawOverlay, describe)
+  return { path, pictureSeconds: facts.picture.duration }
 }
 
 /** A screen recording may hold a frame a second, and captions have to come and go between them. */

@@ -159,7 +159,7 @@ export function createExports(deps: {
           cue,
           expected: { ...size, fps: fpsOf(canvas) },
           sizeFor,
-          encode: async (film, feed) => void (await encode(film, partPath, feed, signal)),
+          encode: (film, feed) => encode(film, partPath, feed, signal),
           signal,
           onProgress: fraction => progress?.(fraction),
         })

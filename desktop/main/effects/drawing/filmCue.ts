@@ -28,7 +28,7 @@ export type FilmJob = {
   expected: RawFilm
   /** The size to draw in, for a canvas of the player's size. */
   sizeFor: (canvas: Size) => Size
-  encode: (film: RawFilm, feed: FeedFrames) => Promise<void>
+  encode: (film: RawFilm, feed: FeedFrames) => Promise<unknown>
   signal: AbortSignal | undefined
   onProgress: (fraction: number) => void
 }
