@@ -7,7 +7,6 @@ import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
 import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
-import { Segmented } from '../../components/ui/segmented'
 import { metaOf, rankRegulars, setOf, useLibrary } from '../../effects/styleLibrary'
 import { usePacks } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
@@ -22,7 +21,7 @@ import { choicesOf, choicesSince, saveChoices, useChoicesTrouble } from './choic
 import { drawnLines, type RowsOf } from './drawnLines'
 import { ExportBar } from './ExportBar'
 import { inRows } from './FilmCaption'
-import { type Filter, LineList } from './LineList'
+import { FilteredLines } from './FilteredLines'
 import { LineOverVideo } from './LineOverVideo'
 import { RegularSet } from './LineRow'
 import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
@@ -95,7 +94,6 @@ function Lines(props: {
   const [clock, setClock] = useState<FilmClock | null>(null)
   const [current, setCurrent] = useState(-1)
   const [next, setNext] = useState(0)
-  const [filter, setFilter] = useState<Filter>('all')
   const regularSet = setOf(library, drawn.regular)
 
   const { lines } = result
@@ -118,8 +116,6 @@ function Lines(props: {
       onChange(before => ({ ...before, lines: { ...before.lines, [line]: style } })),
     [onChange],
   )
-  const styled = lines.filter(line => drawn.styleOf(line.id) !== null)
-  const counts = { all: lines.length, flower: styled.length, regular: lines.length - styled.length }
   const line = lines[current]
 
   return (
@@ -188,33 +184,21 @@ function Lines(props: {
               />
               <SubtitleFontPicker font={font} />
             </section>
-            <Segmented
-              size="sm"
-              uiId="filter"
-              label={t.filterLabel}
-              value={filter}
-              onChange={setFilter}
-              options={[
-                { id: 'all', label: t.filterAll, detail: counts.all },
-                { id: 'flower', label: t.filterFlower, detail: counts.flower },
-                { id: 'regular', label: t.filterRegular, detail: counts.regular },
-              ]}
-            />
-            {trouble && (
-              <p data-ui-id="choices-unsaved" role="status" className="text-warning text-xs">
-                {t.choicesUnsaved[trouble]}
-              </p>
-            )}
             <RegularSet value={regularSet}>
-              <LineList
+              <FilteredLines
                 result={result}
                 drawn={drawn}
                 library={library}
-                filter={filter}
                 current={line}
                 onPlay={play}
                 onStyle={setStyle}
-              />
+              >
+                {trouble && (
+                  <p data-ui-id="choices-unsaved" role="status" className="text-warning text-xs">
+                    {t.choicesUnsaved[trouble]}
+                  </p>
+                )}
+              </FilteredLines>
             </RegularSet>
           </div>
         }

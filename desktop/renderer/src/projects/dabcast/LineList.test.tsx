@@ -44,4 +44,10 @@ test('one line is a stop of the keyboard, also the spoken one far away, and arro
   expect(document.activeElement).toBe(control('style-L31'))
   await pressKey(control('style-L31'), 'End')
   expect(document.activeElement).toBe(control('style-L89'))
+
+  // Its first look at the styles, and the way back.
+  await act(async () => control('style-L89').click())
+  expect(control('style-picker').contains(document.activeElement)).toBe(true)
+  await pressKey(document.activeElement!, 'Escape')
+  await expect.poll(() => document.activeElement).toBe(control('style-L89'))
 })

@@ -9,7 +9,7 @@ import { LineRow } from './LineRow'
 
 export type Filter = 'all' | 'flower' | 'regular'
 
-type ListProps = {
+export type ListProps = {
   result: AddHubResult
   drawn: DrawnLines
   library: LibraryEntry[]

@@ -41,15 +41,30 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
   const { line, style, pick, library, isCurrent, isStop, onPlay } = props
   const t = useStrings()
   const words = useClassWords()
-  const [isOpen, setOpen] = useState(false)
+  /** Null until the styles are looked at. Most never are, and what a popover brings along adds up over so many lines. */
+  const [isOpen, setOpen] = useState<boolean | null>(null)
   const meta = style ? metaOf(library, style) : null
   const time = clockTenths(line.start)
   const tabIndex = isStop ? 0 : -1
-  const chip = {
-    kind: 'line' as const,
-    id: line.id,
-    label: `${time} ${firstLetters(line.text, LABEL_LETTERS)}`,
-  }
+  const labelOf = () => `${time} ${firstLetters(line.text, LABEL_LETTERS)}`
+  const styleButton = (
+    <Button
+      size="xs"
+      variant="ghost"
+      tabIndex={tabIndex}
+      data-ui-id={`style-${line.id}`}
+      aria-haspopup="dialog"
+      aria-expanded={isOpen === true}
+      onClick={isOpen === null ? () => setOpen(true) : undefined}
+      className={cn(
+        'ml-auto max-w-32 bg-foreground/5 font-normal',
+        style && 'bg-pink-500/12 text-pink-700 hover:bg-pink-500/20 hover:text-pink-700 dark:text-pink-300',
+      )}
+    >
+      <span className="truncate">{style ? (meta ? words.title(meta) : style) : t.filterRegular}</span>
+      <ChevronDown className="size-3 opacity-60" />
+    </Button>
+  )
   return (
     <li
       data-ui-id={`line-${line.id}`}
@@ -77,36 +92,25 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
         variant="ghost"
         size="icon-xs"
         tabIndex={tabIndex}
-        aria-label={`${t.addToChat}: ${chip.label}`}
+        aria-label={`${t.addToChat}: ${time} ${line.text}`}
         title={t.addToChat}
-        onClick={() => addChip(chip)}
+        onClick={() => addChip({ kind: 'line', id: line.id, label: labelOf() })}
         className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
       >
         <MessageSquarePlus />
       </Button>
-      <Popover open={isOpen} onOpenChange={setOpen}>
-        <PopoverTrigger asChild>
-          <Button
-            size="xs"
-            variant="ghost"
-            tabIndex={tabIndex}
-            data-ui-id={`style-${line.id}`}
-            className={cn(
-              'ml-auto max-w-32 bg-foreground/5 font-normal',
-              style &&
-                'bg-pink-500/12 text-pink-700 hover:bg-pink-500/20 hover:text-pink-700 dark:text-pink-300',
-            )}
-          >
-            <span className="truncate">{style ? (meta ? words.title(meta) : style) : t.filterRegular}</span>
-            <ChevronDown className="size-3 opacity-60" />
-          </Button>
-        </PopoverTrigger>
-        {isOpen && (
-          <PopoverList data-ui-id="style-picker" align="end" aria-label={chip.label} className="w-80">
-            <LineStyles {...props} />
-          </PopoverList>
-        )}
-      </Popover>
+      {isOpen === null ? (
+        styleButton
+      ) : (
+        <Popover open={isOpen} onOpenChange={setOpen}>
+          <PopoverTrigger asChild>{styleButton}</PopoverTrigger>
+          {isOpen && (
+            <PopoverList data-ui-id="style-picker" align="end" aria-label={labelOf()} className="w-80">
+              <LineStyles {...props} />
+            </PopoverList>
+          )}
+        </Popover>
+      )}
       {pick?.why && style === pick.element && (
         <p className="w-full pl-13 text-muted-foreground text-xs">{pick.why}</p>
       )}

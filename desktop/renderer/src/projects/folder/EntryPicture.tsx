@@ -35,6 +35,7 @@ export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }
   if (entry.thumbnail && entry.thumbnail !== broken && isDrawn)
     return (
       <img
+        key={entry.thumbnail} // or the picture before would stand until the new one is there
         src={ryAddress(entry.thumbnail)}
         alt=""
         draggable={false}

@@ -209,7 +209,7 @@ export function FolderExplorer(props: FolderExplorerProps) {
           onToggle={explorer.toggle}
         />
       ) : (
-        <IconView {...shown} items={items} across={explorer.across} />
+        <IconView {...shown} items={items} isSearching={explorer.isSearching} across={explorer.across} />
       )}
       {isDraggedOver && (
         <div className="pointer-events-none absolute inset-0 z-20 rounded-md ring-2 ring-brand ring-inset" />

@@ -12,11 +12,13 @@ const PADDING_PX = 8
 
 export function IconView(
   props: ExplorerView & {
-    items: readonly FolderEntry[] /** Told how many entries stand side by side. */
+    items: readonly FolderEntry[]
+    isSearching: boolean
+    /** Told how many entries stand side by side. */
     across: RefObject<number>
   },
 ) {
-  const { items, across, picked, selected, root, itemProps, onBlank } = props
+  const { items, isSearching, across, picked, selected, root, itemProps, onBlank } = props
   const box = useRef<HTMLDivElement>(null)
   const [columns, setColumns] = useState(1)
   useEffect(() => {
@@ -52,11 +54,12 @@ export function IconView(
           paddingBottom: rows.afterPx,
         }}
       >
-        {items.slice(rows.first * columns, rows.end * columns).map(entry => {
+        {items.slice(rows.first * columns, rows.end * columns).map((entry, index) => {
           const isPicked = picked.has(entry.path)
           return (
             <button
-              key={entry.path}
+              // Each letter of a search brings other entries: making them all anew takes far longer than renaming these.
+              key={isSearching ? rows.first * columns + index : entry.path}
               type="button"
               title={entry.path}
               {...itemProps(entry)}

@@ -208,6 +208,7 @@ export function useExplorer(props: {
     sort,
     expanded: isSearching ? NOTHING : expanded,
     query,
+    isSearching,
     filter,
     selection,
     across,

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
 
-/** Rows are drawn in steps of this many, and so many beyond both edges: scrolling draws anew only now and then. */
-const STEP = 8
+/** Rows are drawn in steps of about this height, and one step beyond both edges: scrolling draws anew only now and then. */
+const STEP_PX = 224
 
 /** The rows that a long list has to draw: only those near the part in sight. */
 export function useVisibleRows(
@@ -12,6 +12,7 @@ export function useVisibleRows(
     shown,
   }: { count: number; rowPx: number /** Is scrolled into sight when it changes. */; shown: number },
 ) {
+  const step = Math.ceil(STEP_PX / rowPx)
   const [firstStep, setFirstStep] = useState(0)
   const [steps, setSteps] = useState(6)
 
@@ -19,8 +20,8 @@ export function useVisibleRows(
     const list = box.current!
     const follow = () => {
       if (list.clientHeight === 0) return // hidden behind an opened file, to come back as it was
-      setFirstStep(Math.floor(list.scrollTop / rowPx / STEP))
-      setSteps(Math.ceil(list.clientHeight / rowPx / STEP) + 1)
+      setFirstStep(Math.floor(list.scrollTop / rowPx / step))
+      setSteps(Math.ceil(list.clientHeight / rowPx / step) + 1)
     }
     follow()
     const observer = new ResizeObserver(follow)
@@ -30,7 +31,7 @@ export function useVisibleRows(
       observer.disconnect()
       list.removeEventListener('scroll', follow)
     }
-  }, [box, rowPx])
+  }, [box, rowPx, step])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a row that moves elsewhere is not followed
   useLayoutEffect(() => {
@@ -43,7 +44,7 @@ export function useVisibleRows(
       list.scrollTop = top + 2 * rowPx - list.clientHeight
   }, [shown < 0 ? -1 : shown])
 
-  const first = Math.max(0, Math.min((firstStep - 1) * STEP, count - 1))
-  const end = Math.min(count, (firstStep + steps + 1) * STEP)
+  const first = Math.max(0, Math.min((firstStep - 1) * step, count - 1))
+  const end = Math.min(count, (firstStep + steps + 1) * step)
   return { first, end, beforePx: first * rowPx, afterPx: Math.max(0, count - end) * rowPx }
 }
