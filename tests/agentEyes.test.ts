@@ -146,4 +146,8 @@ test('letters are told apart from what has their colour, and from what the reade
   // The wall behind them is nearly as light.
   expect(outlined!.size).toBeCloseTo(36, -0.4)
   expect(outlined!.score).toBeGreaterThan(0.8)
+
+  const gone = { lines: lines.slice(1), fonts: [{ family: 'No such font', isFace: true }], weights: [400] }
+  const other = await look(await letterCode(gone))
+  expect((other.json as Fitted).lines[0]).toMatchObject({ text: 'Jonas Weber', family: 'sans-serif' })
 })

@@ -98,8 +98,11 @@ export async function seeLetters(
   // The study looks through all fonts of the computer, which takes as long as everything else.
   if (letters.lines.some(({ score, lead }) => score < knownFont && lead < clearLead)) {
     fonts = await studiedFonts()
-    const asked = fonts.map(({ family }) => ({ family, isFace: true }))
-    const studied = fonts.length > 0 ? await fitText(read, { fonts: asked, weights: [400] }) : letters
+    // The application's own were compared already, and need not be installed.
+    const asked = fonts
+      .filter(({ family }) => !own.some(one => one.family === family))
+      .map(({ family }) => ({ family, isFace: true }))
+    const studied = asked.length > 0 ? await fitText(read, { fonts: asked, weights: [400] }) : letters
     if (meanScore(studied) > meanScore(letters)) letters = studied
   }
   const { writing, lines, mask } = letters

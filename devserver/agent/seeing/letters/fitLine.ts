@@ -109,22 +109,24 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   return { ...withMarks(line, unspaced(text, fit!, large), large), lead }
 }
 
+/** Where none of the fonts is installed, the page still has some that draws the text. */
+const anyFont: LetterAsk['fonts'] = [{ family: 'sans-serif' }]
+
 /** The faces that the page can draw the text in. */
 export function facesFor({ fonts, weights, known }: LetterAsk, text: string): Face[] {
   if (known) return [known]
-  const all = fonts
-    .filter(font => isHere(font, text))
-    .flatMap(({ family, data, isFace }) => {
-      const upright = (data || isFace ? [400] : weights).map(weight => ({
-        family,
-        weight,
-        italic: false,
-        isKerned: true,
-      }))
-      // A face that leans has a name of its own, and the heaviest ones never do.
-      const leaning = isFace ? [] : upright.filter(({ weight }) => weight < 900)
-      return [...upright, ...leaning.map(face => ({ ...face, italic: true }))]
-    })
+  const here = fonts.filter(font => isHere(font, text))
+  const all = (here.length > 0 ? here : anyFont).flatMap(({ family, data, isFace }) => {
+    const upright = (data || isFace ? [400] : weights).map(weight => ({
+      family,
+      weight,
+      italic: false,
+      isKerned: true,
+    }))
+    // A face that leans has a name of its own, and the heaviest ones never do.
+    const leaning = isFace ? [] : upright.filter(({ weight }) => weight < 900)
+    return [...upright, ...leaning.map(face => ({ ...face, italic: true }))]
+  })
   // One font may answer to many names and weights.
   return [...new Map(all.toReversed().map(face => [printOf(text, face), face])).values()].reverse()
 }

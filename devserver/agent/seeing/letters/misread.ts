@@ -19,15 +19,18 @@ export function withBlanks(line: LetterLine, fits: readonly Fit[], patch: Patch)
   for (let blanks = 0; blanks < 3; blanks++) {
     const { text } = found.line
     const tries = [...text.matchAll(/(?<=\S)(?=\S)/gu)].map(({ index }) => {
-      const other = { ...line, text: `${text.slice(0, index)} ${text.slice(index)}` }
+      const line = { ...found.line, text: `${text.slice(0, index)} ${text.slice(index)}` }
       const starts = faces.map((face): Fit => {
-        const place = startsFor(other.text, face, patch, other)[0]!
-        return { face, place, score: scoreOf(other.text, face, place, patch) }
+        const place = startsFor(line.text, face, patch, line)[0]!
+        return { face, place, score: scoreOf(line.text, face, place, patch) }
       })
-      const { face, place } = best(starts)
-      return { line: other, score: fitNear(other.text, face, place, patch, 3).score }
+      const scoreFrom = ({ face, place }: Fit) => fitNear(line.text, face, place, patch, 3).score
+      return { line, starts, scoreFrom, score: scoreFrom(best(starts)) }
     })
-    const better = tries.reduce((one, other) => (other.score > one.score ? other : one), found)
+    if (tries.length === 0) break
+    const { line, starts, scoreFrom } = tries.reduce((one, other) => (other.score > one.score ? other : one))
+    // The face that begins best is not always the one that the letters are in.
+    const better = { line, score: Math.max(...starts.map(scoreFrom)) }
     if (better.score < found.score + 0.05) break
     found = better
   }
