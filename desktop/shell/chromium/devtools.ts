@@ -20,7 +20,12 @@ export type Devtools = DevtoolsSession & {
 
 type Waiting = { session: string; resolve: (result: JsonRecord) => void; reject: (error: Error) => void }
 
-function connectDevtools(input: Writable, output: Readable): Devtools {
+/** No string is much longer than that, and one that is too long would end the core. */
+const MOST_BYTES = 2 ** 28
+/** Nobody reads more of an error, and effects can throw texts of any length. */
+const MOST_SAID = 4000
+
+export function connectDevtools(input: Writable, output: Readable): Devtools {
   let lastId = 0
   let closed = false
   const waiting = new Map<number, Waiting>()
@@ -60,16 +65,31 @@ function connectDevtools(input: Writable, output: Readable): Devtools {
   }
 
   let parts: Buffer[] = []
+  let size = 0
+  function take(part: Buffer) {
+    size += part.length
+    if (size <= MOST_BYTES || parts.length === 0) parts.push(part)
+    else parts.length = 1 // its beginning names the call
+  }
+  function onEnd() {
+    const [first = Buffer.alloc(0)] = parts
+    const whole = parts.length === 1 ? first : Buffer.concat(parts)
+    const isWhole = size <= MOST_BYTES
+    parts = []
+    size = 0
+    if (isWhole) return onMessage(whole.toString('utf8'))
+    const id = Number(/^\{"id":(\d+)/.exec(first.toString('latin1', 0, 30))?.[1])
+    waiting.get(id)?.reject(new Error('The page answered more than can be taken'))
+    waiting.delete(id)
+  }
   output.on('data', (chunk: Buffer) => {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      parts.push(chunk.subarray(from, end))
-      const text = parts.length === 1 ? parts[0]!.toString('utf8') : Buffer.concat(parts).toString('utf8')
-      parts = []
+      take(chunk.subarray(from, end))
       from = end + 1
-      onMessage(text)
+      onEnd()
     }
-    if (from < chunk.length) parts.push(chunk.subarray(from))
+    if (from < chunk.length) take(chunk.subarray(from))
   })
   const end = () => {
     if (closed) return
@@ -128,7 +148,8 @@ function thrownText(details: JsonRecord) {
   const exception = isRecord(details.exception) ? details.exception : {}
   const preview = asString(exception.description) || String(exception.value ?? details.text)
   // The description of an error is its whole stack: the first line names the error as the page would.
-  return preview.split('\n    at ')[0]!.replace(/^(Uncaught )?(Error: )?/, '')
+  const said = preview.slice(0, MOST_SAID).split('\n    at ')[0]!
+  return said.replace(/^(Uncaught )?(Error: )?/, '')
 }
 
 export type Browser = {
