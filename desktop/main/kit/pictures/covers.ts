@@ -2,7 +2,18 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import { areaOf, clamp, eachCommon, holds, inRect, maskAt, meet, notAbove, type SubjectMask } from './areas'
+import {
+  above,
+  areaOf,
+  clamp,
+  eachCommon,
+  holds,
+  inRect,
+  maskAt,
+  meet,
+  notAbove,
+  type SubjectMask,
+} from './areas'
 import { behind } from './behind'
 import { enclosed } from './components'
 import { distance } from './distances'
@@ -14,6 +25,9 @@ import { apart, FAR, NEAR } from './paint'
 import { type ElementCover, paintCover } from './paintCover'
 import { smallArea, smallPicture } from './smallPicture'
 import { shaded, wordsIn } from './wordsIn'
+
+/** So many pixels beside letters their colour still mixes with what lies behind them. */
+const SOFT = 3
 
 /** A picture with its elements, back to front, and the subjects that the system found in all of it and around them. */
 export type CutterInput = {
@@ -166,10 +180,13 @@ export function createCovers(
       }
     }
     const others = shapes.filter((other, k) => k !== index && !holds(other.rect, rect) && !subjectOf(k))
-    const estimate = (paint: Rgb | null) =>
-      behind(picture, area, (pixel, x, y) => {
-        if (ground) return ground[(y - area.y) * area.w + x - area.x]! > 0
-        if (inRect(rect, x, y) || data[pixel * 4 + 3]! <= 127) return false
+    const estimate = (paint: Rgb | null, covered?: Float32Array) => {
+      const besideIt = covered && distance(above(covered, 0.2), area.w, area.h)
+      return behind(picture, area, (pixel, x, y) => {
+        const at = (y - area.y) * area.w + x - area.x
+        if (ground) return ground[at]! > 0
+        const isInIt = besideIt ? besideIt[at]! <= SOFT : inRect(rect, x, y)
+        if (isInIt || data[pixel * 4 + 3]! <= 127) return false
         if (paint) {
           const [r, g, b] = [data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!]
           if (apart(r, g, b, ...paint) < FAR) return false
@@ -178,13 +195,14 @@ export function createCovers(
           !strangers.some(mask => maskAt(mask, x, y) > 8) && !others.some(other => inRect(other.rect, x, y))
         )
       })
+    }
     const mine = notAbove(beside, Math.max(2, 0.05 * size))
     const counted = { words: element.words, solid: countsAsSolid }
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
     if (first.paint) {
-      const cover = { area, ...coverOver(estimate(first.paint)) }
+      const cover = { area, ...coverOver(estimate(first.paint, element.words ? first.alpha : undefined)) }
       return element.words ? shaded(picture, cover, size) : cover
     }
     // Over a rough picture nearly everything is off the colours behind the words.

@@ -4,7 +4,6 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { clamp } from './areas'
-import { apart, FAR } from './paint'
 
 /** Of the words' shorter side. */
 const REACH = 0.3
@@ -83,7 +82,11 @@ export function glowAround(picture: RgbaImage, area: Area, far: Float32Array, si
   const [strong, half, weak] = [ringWhere(0.8), ringWhere(0.5), ringWhere(0.2)]
   // A rim ends all at once.
   if (weak < 0 || weak - strong < Math.max(4, 0.03 * size)) return null
-  if (hasEdge(picture, area, far, half, color)) return null
+  const partAt = (stretch: number, pixel: Rgb) => {
+    const of = stretches.find(other => other.stretch === stretch)
+    return of ? shareOf(pixel, of.ground) / shareOf(of.near, of.ground) : null
+  }
+  if (hasEdge(picture, area, far, half, partAt)) return null
 
   const shade = new Float32Array(far.length)
   for (let at = 0; at < far.length; at++) {
@@ -104,7 +107,7 @@ function ringsAround({ width, data }: RgbaImage, area: Area, far: Float32Array, 
       const ring = Math.round(far[at]!)
       if (ring < FIRST || ring > reach) continue
       const pixel = ((area.y + y) * width + area.x + x) * 4
-      const to = (Math.floor((x * STRETCHES) / area.w) * (reach + 1) + ring) * 4
+      const to = (stretchAt(x, area) * (reach + 1) + ring) * 4
       for (let channel = 0; channel < 3; channel++) rings[to + channel]! += data[pixel + channel]!
       rings[to + 3]!++
     }
@@ -112,22 +115,26 @@ function ringsAround({ width, data }: RgbaImage, area: Area, far: Float32Array, 
   return rings
 }
 
-/** A panel behind words has its full colour at some places of a ring, and none at others. */
+/** At half its strength a glow is on all pixels in part. A panel behind words is there, or it is not. */
 function hasEdge(
   { width, data }: RgbaImage,
   area: Area,
   far: Float32Array,
   ring: number,
-  color: Rgb,
+  shareAt: (stretch: number, color: Rgb) => number | null,
 ): boolean {
-  let [all, full] = [0, 0]
+  let [all, certain] = [0, 0]
   for (let y = 0, at = 0; y < area.h; y++) {
     for (let x = 0; x < area.w; x++, at++) {
       if (Math.round(far[at]!) !== ring) continue
       const pixel = ((area.y + y) * width + area.x + x) * 4
+      const share = shareAt(stretchAt(x, area), [data[pixel]!, data[pixel + 1]!, data[pixel + 2]!])
+      if (share === null) continue
       all++
-      if (apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color) < FAR / 2) full++
+      if (Math.abs(share - 0.5) > 0.25) certain++
     }
   }
-  return full > 0.3 * all
+  return certain > 0.7 * all
 }
+
+const stretchAt = (x: number, { w }: Area) => Math.floor((x * STRETCHES) / w)

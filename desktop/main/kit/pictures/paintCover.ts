@@ -1,6 +1,6 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
-import { above, clamp, inRect, where } from './areas'
+import { above, clamp, inRect, notAbove, where } from './areas'
 import { pieces, enclosed as pixelsEnclosed } from './components'
 import { distance } from './distances'
 import type { Wear } from './elementFolder'
@@ -10,6 +10,8 @@ import { count } from './signs'
 const FLOODED = (NEAR + FAR) / 2
 const ON_LINE = NEAR * 1.3
 const SAMPLES = 40_000
+/** Half of a stroke's width, in pixels: thinner ones mix with what lies behind them. */
+const THIN = 2.5
 /** Stretches of the samples, from the furthest off the background to the nearest, that may hold pure paint. */
 const BANDS = [
   [0.02, 0.2],
@@ -204,8 +206,19 @@ function dropHaze({ width, data }: RgbaImage, { rect, area }: Asked, alpha: Floa
   }
   if (pure < 0.5 * on) return
   const reach = Math.max(2, 0.015 * Math.min(rect.w, rect.h))
-  const beside = distance(core, area.w, area.h)
+  const beside = distance(withThin(core, alpha, area), area.w, area.h)
   for (let at = 0; at < alpha.length; at++) if (beside[at]! > reach) alpha[at] = 0
+}
+
+/** The core with the thin strokes that go out from it: these are too thin to show the paint itself. */
+function withThin(core: Uint8Array, alpha: Float32Array, { w, h }: Area): Uint8Array {
+  const depth = distance(notAbove(alpha, 0.5), w, h)
+  const besideBroad = distance(above(depth, THIN), w, h)
+  const strokes = where(core, (on, at) => on > 0 || (depth[at]! > 0 && besideBroad[at]! > THIN))
+  const { label, sizes } = pieces(strokes, w, h)
+  const pure = new Uint32Array(sizes.length)
+  for (let at = 0; at < core.length; at++) if (core[at]) pure[label[at]!]!++
+  return where(strokes, (_, at) => pure[label[at]!]! > 0.25 * sizes[label[at]!]!)
 }
 
 /**

@@ -48,6 +48,11 @@ test.each([
     },
   },
   {
+    what: 'a wide rim, before a sky',
+    svg: `<rect width="320" height="52" fill="#96c3e9"/>${drawn('stroke="#fff" stroke-width="24"')}${drawn('fill="#2c8c3c"')}`,
+    wear: { rims: [{ color: '#ffffff', width: 12 }], shadow: null },
+  },
+  {
     what: 'a shadow',
     svg: drawn('fill="#222" transform="translate(5 4)"') + drawn('fill="#fff"'),
     wear: { rims: [], shadow: { color: '#222222', x: 5, y: 4, blur: 0, opacity: 1 } },
@@ -121,6 +126,11 @@ test.each([
   {
     what: 'nothing, on a panel',
     svg: `<rect x="30" y="40" width="260" height="120" fill="#c02020"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
+  {
+    what: 'nothing, on a sign in a yellow frame',
+    svg: `<rect width="320" height="200" fill="#97751c"/><rect x="50" y="50" width="220" height="100" fill="#a6a8a8"/>${drawn('fill="#8a2828"')}`,
     wear: undefined,
   },
   {

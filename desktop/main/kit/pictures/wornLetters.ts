@@ -30,6 +30,8 @@ const MOST_RIMS = 3
 const BEYOND = 8
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
+/** How much of what lies beside a shadow may look like it. */
+const MOST_BEYOND = 0.35
 
 export type WornLetters = {
   wear: Wear
@@ -116,7 +118,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   // Of bare words the largest part is taken, unless all of it stands on one ground: then that is a label's.
   const bareShare = isEven ? 0.2 : (0.1 * count(bare)) / bare.length
   const share = isBare ? bareShare : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
-  const isSure = !isBare || isEven || (lettering.isEven && columns > MOST_COLUMNS)
+  const isSure = !isBare || isEven || columns > MOST_COLUMNS
   const isFlat = isOneInk && ink.every(color => apart(...color, ...ink[0]!) < NEAR / 2)
   return { wear, letters: bare, whole, color: isFlat ? ink[ink.length >> 1]! : null, isSure, share }
 }
@@ -209,7 +211,9 @@ function rimsAround(
     // A single ring may lie on the joints of a wall.
     const rings = Array.from({ length: BEYOND - 1 }, (_, at) => shareOf(end + 2 + at, color))
     const beyond = Math.max(Math.min(rings[0]!, rings[1]!), median(rings))
-    if (end >= most || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
+    // A panel's light changes across it, so that one colour ends and comes again.
+    const comesAgain = rings.at(-1)! > rings[0]! + 0.4
+    if (end >= most || comesAgain || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
       return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
     rims.push({ color, inner: common[start]!, widthPx: end - before, share })
     before = end
@@ -263,25 +267,30 @@ function shadowOf(
   const { w, h } = area
   const reach = Math.ceil(SHADOW_REACH * size)
   const pixelOf = pixelsOf(picture, area)
+  const isLike = (at: number) => {
+    const pixel = pixelOf(at)
+    const [r, g, b] = [picture.data[pixel]!, picture.data[pixel + 1]!, picture.data[pixel + 2]!]
+    return apart(r, g, b, ...color) < 1.5 * NEAR
+  }
   const beside: number[] = []
   for (let at = 0; at < far.length; at++)
     if (far[at]! > widthPx + 1.5 && far[at]! <= widthPx + reach) beside.push(at)
   const step = Math.max(1, Math.ceil(beside.length / SHADOW_SAMPLES))
   const seen = beside
     .filter((_, index) => index % step === 0)
-    .map(at => {
-      const pixel = pixelOf(at)
-      const off = apart(picture.data[pixel]!, picture.data[pixel + 1]!, picture.data[pixel + 2]!, ...color)
-      return { x: at % w, y: Math.floor(at / w), isShadow: off < 1.5 * NEAR }
-    })
+    .map(at => ({ x: at % w, y: Math.floor(at / w), isShadow: isLike(at) }))
   const dark = seen.reduce((count, { isShadow }) => count + Number(isShadow), 0)
+  /** How far a pixel lies from the words, moved aside. */
+  const farFrom = (pixel: { x: number; y: number }, x: number, y: number) => {
+    const [left, top] = [pixel.x - x, pixel.y - y]
+    return left < 0 || top < 0 || left >= w || top >= h ? Number.POSITIVE_INFINITY : far[top * w + left]!
+  }
   let best = { color, x: 0, y: 0, share: 0 }
   const scoreAt = (x: number, y: number) => {
     let both = 0
     let covered = 0
     for (const pixel of seen) {
-      const [left, top] = [pixel.x - x, pixel.y - y]
-      if (left < 0 || top < 0 || left >= w || top >= h || far[top * w + left]! > widthPx + 0.3) continue
+      if (farFrom(pixel, x, y) > widthPx + 0.3) continue
       covered++
       if (pixel.isShadow) both++
     }
@@ -293,5 +302,20 @@ function shadowOf(
   const { x: coarseX, y: coarseY } = best
   for (let y = -stride; y <= stride; y++)
     for (let x = -stride; x <= stride; x++) scoreAt(coarseX + x, coarseY + y)
-  return best.share > 0.8 && Math.hypot(best.x, best.y) >= 2 ? best : null
+  const isShadow = best.share > 0.8 && Math.hypot(best.x, best.y) >= 2 && endsAtOnce()
+  return isShadow ? best : null
+
+  /** Of an even sky behind the words, too, much has their shape. But it goes on. */
+  function endsAtOnce(): boolean {
+    let [around, alike] = [0, 0]
+    for (let y = 0, at = 0; y < h; y++) {
+      for (let x = 0; x < w; x++, at++) {
+        const off = farFrom({ x, y }, best.x, best.y)
+        if (off <= widthPx + 2 || off >= widthPx + 6 || far[at]! <= widthPx + 1.5) continue
+        around++
+        if (isLike(at)) alike++
+      }
+    }
+    return alike <= MOST_BEYOND * around
+  }
 }
