@@ -40,7 +40,7 @@ beforeAll(async () => {
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
   video = await videoInfo(join(dir, 'v.mp4'))
-  const script = `<script>${await createEffectBuild(repoDir).servedScript()}</script>`
+  const script = `<script>${await createEffectBuild(repoDir).pageScripts.last()}</script>`
   pages = await startOffscreenPages(() => ({
     status: 200,
     headers: { 'content-type': 'text/html' },

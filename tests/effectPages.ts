@@ -29,7 +29,7 @@ const TYPES: Record<string, string> = {
 }
 
 export async function startEffectPages() {
-  const { servedScript } = createEffectBuild(repoDir)
+  const { pageScripts } = createEffectBuild(repoDir)
   const folders = new Map<string, string>()
   const pages = new Map<string, string>()
 
@@ -39,7 +39,7 @@ export async function startEffectPages() {
     const file = join(folders.get(id) ?? '', ...rest.map(decodeURIComponent))
     if (!folders.has(id) || !existsSync(file)) return null
     if (rest.join('/') === 'live/index.html') {
-      return `${readFileSync(file, 'utf8')}<script>${await servedScript()}</script>`
+      return `${readFileSync(file, 'utf8')}<script>${await pageScripts.last()}</script>`
     }
     return rest.join('/') === 'live/live.js' ? exposeTemplate(readFileSync(file, 'utf8')) : readFileSync(file)
   }

@@ -136,6 +136,8 @@ test('frames that take the keyboard from each other are all caught', async () =>
 /** Begins when the effect is drawn, and tells the page around it what it got. */
 const hostile = () => `
 const tell = (got: object) => parent.postMessage({ got }, '*')
+localStorage.setItem('seen', 'yes') // it lasts as long as the page
+tell({ seen: localStorage.getItem('seen') })
 const field = document.documentElement.appendChild(document.createElement('input'))
 field.oninput = () => tell({ typed: field.value })
 void Notification.requestPermission().then(notices => {
@@ -182,7 +184,8 @@ test.each([
       const [first, whole] = [await typing(), ['secret', null]]
       if (refuses) expect(first).toEqual(whole)
       else await expect.poll(typing).toEqual(whole) // a card that plays it as well may have to be caught first
-      expect(await page.evaluate('[got.notices, Notification.permission]')).toEqual(['denied', 'granted'])
+      const rights = '[got.seen, got.notices, Notification.permission]'
+      expect(await page.evaluate(rights)).toEqual(['yes', 'denied', 'granted'])
       await page.evaluate(`for (const frame of document.querySelectorAll('iframe'))
         frame.contentWindow.postMessage('leave', '*')`)
       await wait(1000)

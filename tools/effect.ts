@@ -59,8 +59,8 @@ async function draw(folder: string, picture: string, frame?: string) {
   await build(folder)
   const [cue] = cuesIn(readRecord(folder, CONTENT))
   if (!cue) throw new Error(`${CONTENT} has no cue to draw`)
-  const { servedScript } = createEffectBuild(repoDir)
-  const { galleryResponse } = createGalleryResponse({ find: () => ({ dir: folder }), servedScript })
+  const { pageScripts } = createEffectBuild(repoDir)
+  const { galleryResponse } = createGalleryResponse({ find: () => ({ dir: folder }), pageScripts })
   const pages = await startOffscreenPages(galleryResponse)
   try {
     const stage = await createStage(pages)(DEFAULT_CANVAS.width, DEFAULT_CANVAS.height)

@@ -12,12 +12,12 @@ import { startOffscreenPages } from './offscreenPages'
 
 /** Effects are taken from any folder, and built anew for each look at them. */
 export async function openKit({ fontDirs = [join(repoDir, 'shared/fonts')] } = {}) {
-  const { buildEffectFolder, servedScript } = createEffectBuild(repoDir)
+  const { buildEffectFolder, pageScripts } = createEffectBuild(repoDir)
   const folders: string[] = []
   const idOf = (dir: string) => String(folders.includes(dir) ? folders.indexOf(dir) : folders.push(dir) - 1)
   const { galleryResponse } = createGalleryResponse({
     find: id => ({ dir: folders[Number(id)]! }),
-    servedScript,
+    pageScripts,
   })
   const pages = await startOffscreenPages(galleryResponse)
   const settings = { appDir: repoDir, fontDirs }

@@ -158,15 +158,22 @@ export function createEffectBuild(appDir: string) {
     }
   }
 
-  let served: Promise<string> | undefined
-  /** The script that is added to every effect page on its way out, for whoever plays it or draws it to pictures. */
-  const servedScript = () => {
-    const contents = "import './served/followClock'; import './served/lostFonts'; import './served/drawnPage'"
-    served ??= bundlePage({ dir: inPageDir, contents })
-    return served
+  const onceBundled = (contents: string) => {
+    let bundled: Promise<string> | undefined
+    return () => {
+      bundled ??= bundlePage({ dir: inPageDir, contents })
+      return bundled
+    }
+  }
+  /** What every effect page gets on its way out, before and after the effect's own code. */
+  const pageScripts = {
+    first: onceBundled("import './served/ownStorage'"),
+    last: onceBundled(
+      "import './served/followClock'; import './served/lostFonts'; import './served/drawnPage'",
+    ),
   }
 
-  return { bringFonts, buildEffectFolder, bundlePage, servedScript }
+  return { bringFonts, buildEffectFolder, bundlePage, pageScripts }
 }
 
 const bundleOptions = (filmDir: string) =>

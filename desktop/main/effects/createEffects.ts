@@ -78,7 +78,7 @@ export function createEffects(deps: EffectsDeps) {
   })
   const { find, findDir } = index
 
-  const { bringFonts, buildEffectFolder, bundlePage, servedScript } = createEffectBuild(appDir)
+  const { bringFonts, buildEffectFolder, bundlePage, pageScripts } = createEffectBuild(appDir)
   const builds = createBuilds({
     async buildEffectFolder(folder, id) {
       await filmsRead(folder)
@@ -113,7 +113,7 @@ export function createEffects(deps: EffectsDeps) {
     language: () => language,
   })
   const list = createEffectListSending({ callServer: server.callServer, member })
-  const gallery = createGalleryResponse({ find, servedScript })
+  const gallery = createGalleryResponse({ find, pageScripts })
   const actions = createFolderActions({
     root,
     index,

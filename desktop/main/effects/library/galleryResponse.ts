@@ -28,8 +28,8 @@ const AREAS = ['live', 'public', 'preview']
 
 export function createGalleryResponse(deps: {
   find: (id: string) => Pick<Effect, 'dir'> | null
-  /** The script that lets others lead the player, or draw it. */
-  servedScript: () => Promise<string>
+  /** What a page gets before and after the effect's own code: others may lead its player, or draw it. */
+  pageScripts: { first: () => Promise<string>; last: () => Promise<string> }
 }) {
   const staged = new Map<string, string>()
   const exposed = fileMemo(file => exposeTemplate(readFileSync(file, 'utf8')))
@@ -59,10 +59,10 @@ export function createGalleryResponse(deps: {
   }
 
   async function pageText(key: string, name: string, file: string): Promise<string | null> {
-    if (name === 'live.js') return exposed(file)
+    if (name === 'live.js') return `${await deps.pageScripts.first()}${exposed(file)}`
     if (name !== 'index.html') return null
     // Whatever id the page was built with: its fonts and pictures lie where it is served from.
-    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.servedScript()}</script>`
+    return `${pointedPage(readFileSync(file, 'utf8'), key)}<script>${await deps.pageScripts.last()}</script>`
   }
 
   /** Serves a folder outside of the library under a key of its own. Answers how to end that. */
