@@ -35,7 +35,7 @@ test('a dropped video becomes a project, its effects are found, and the chosen o
     await page.waitFor(`document.querySelector('[data-selected]') !== null`, 'the selected document')
     await page.press('Enter')
     const written = await page.waitFor<string>(
-      `document.querySelector('[data-ui-id="project-doc-text"]')?.value`,
+      `document.querySelector('[data-ui-id="project-doc-text"]')?.innerText`,
       'the first document',
     )
     expect(written).toContain('![Original video](source/My%20clip.mp4)')

@@ -60,7 +60,7 @@ test('files are found, renamed, copied and thrown away; notes survive changes fr
     await page.press('Enter')
     await page.press('ArrowDown')
     await page.press('Enter')
-    const text = `document.querySelector('[data-ui-id="project-doc-text"]')?.value`
+    const text = `document.querySelector('[data-ui-id="project-doc-text"]')?.innerText`
     await page.waitFor(`${text} === 'one\\ntwo'`, 'the document')
     await page.type('project-doc-text', 'mine\nnow')
     const plan = join(folder, 'Ideas/Plan.md')
@@ -68,6 +68,16 @@ test('files are found, renamed, copied and thrown away; notes survive changes fr
 
     writeFileSync(plan, 'theirs')
     await page.waitFor(`${text} === 'theirs'`, 'the change from elsewhere')
+
+    // Of a long document only a part is drawn. All of it is searched, and saved.
+    const lines = Array.from({ length: 5000 }, (_, index) => `line ${index}.`)
+    writeFileSync(plan, lines.join('\n'))
+    await page.waitFor(`${text}.startsWith('line 0.')`, 'the long document')
+    await page.press('Mod+f')
+    await page.type('project-doc-find', 'LINE 4321.')
+    await page.press('Escape')
+    await page.press('x')
+    await expect.poll(() => readFileSync(plan, 'utf8')).toBe(lines.with(4321, 'x').join('\n'))
     await page.click('folder-files-back')
     expect(await page.text('folder-explorer-title')).toBe('Ideas')
     await expect.poll(() => page.errors).toEqual([])

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { EditorView } from '@codemirror/view'
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { Project } from '../../../../shared/server/projects'
@@ -48,6 +49,15 @@ test('a page that takes the field away ends the renaming', async () => {
   expect(getState().renamingProject).toBeNull()
 })
 
+/** The editor comes with the first document. */
+const editorIsThere = () => act(() => vi.dynamicImportSettled())
+const written = () => EditorView.findFromDOM(control('project-doc-text'))!
+const write = (text: string) =>
+  act(async () => {
+    const { state, dispatch } = written()
+    dispatch({ changes: { from: 0, to: state.doc.length, insert: text } })
+  })
+
 const doc = { dir: 'a', path: 'a.md', instance: 'a/a.md', video: null, elsewhere: 'Not here' }
 
 test('a text that cannot be read offers no page to write on, until it can', async () => {
@@ -57,7 +67,8 @@ test('a text that cannot be read offers no page to write on, until it can', asyn
   expect(document.body.textContent).toBe('Not here')
   file = 'Back'
   await render(<DocView {...doc} modifiedAt={2} onSave={async () => {}} />)
-  expect((control('project-doc-text') as HTMLTextAreaElement).value).toBe('Back')
+  await editorIsThere()
+  expect(written().state.doc.toString()).toBe('Back')
 })
 
 test('a text that is refused, or changed by somebody else meanwhile, is never lost', async () => {
@@ -70,22 +81,24 @@ test('a text that is refused, or changed by somebody else meanwhile, is never lo
   }
   fakeBridge({ projectFileText: async () => file })
   const editor = (modifiedAt: number) => <DocView {...doc} modifiedAt={modifiedAt} onSave={onSave} />
-  const field = () => control('project-doc-text') as HTMLTextAreaElement
+  const shown = () => written().state.doc.toString()
   const later = () => act(async () => vi.advanceTimersByTimeAsync(600))
   const render = await show(editor(1))
-  await type(field(), 'Mine')
+  await editorIsThere()
+  await write('Mine')
   await later()
-  expect([field().value, file]).toEqual(['Mine', 'Old'])
+  expect([shown(), file]).toEqual(['Mine', 'Old'])
   await render(null)
   await render(editor(1))
-  expect(field().value).toBe('Mine')
+  await editorIsThere()
+  expect(shown()).toBe('Mine')
 
   accepts = true
   file = 'Theirs'
   await render(editor(2))
-  await type(field(), 'Mine too')
+  await write('Mine too')
   await later()
-  expect([field().value, file]).toEqual(['Mine too', 'Theirs'])
+  expect([shown(), file]).toEqual(['Mine too', 'Theirs'])
   await act(async () => document.querySelector<HTMLElement>('[role=alert] button')!.click())
   expect(file).toBe('Mine too')
   expect(document.querySelector('[role=alert]')).toBeNull()

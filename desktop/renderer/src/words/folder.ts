@@ -8,6 +8,14 @@ export const en = {
   },
   projectViewsLabel: 'View',
   docPlaceholder: 'Notes for this project…',
+  docFind: {
+    label: 'Find in this document',
+    previous: 'Previous match',
+    next: 'Next match',
+    close: 'Close the search',
+    none: 'Not found',
+    announced: {},
+  },
   folder: {
     addFiles: 'Add Files…',
     back: 'Back',
@@ -83,6 +91,14 @@ export const zh: typeof en = {
   },
   projectViewsLabel: '看哪一面',
   docPlaceholder: '写点这个项目的笔记…',
+  docFind: {
+    label: '在文稿里查找',
+    previous: '上一处',
+    next: '下一处',
+    close: '关上查找',
+    none: '没找到',
+    announced: { 'current match': '当前这处', 'on line': '行', 'Selection deleted': '选中的已删除' },
+  },
   folder: {
     addFiles: '加文件…',
     back: '后退',

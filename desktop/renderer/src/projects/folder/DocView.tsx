@@ -1,20 +1,11 @@
 // A document of the folder, saved while the member writes.
-import {
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react'
+import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { type AutosaveStore, createAutosave, type Unsaved } from '../../../../../kits/folder/autosave'
 import { Button } from '../../components/ui/button'
-import { VideoPlayer } from '../../player/VideoPlayer'
-import { bridge, ryAddress } from '../../state/bridge'
-import { mediaUrl } from '../../state/projectMedia'
+import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
 import { filled } from './folderWords'
+import type { MarkdownEditor } from './MarkdownEditor'
 
 const SAVE_DELAY_MS = 600
 
@@ -43,12 +34,13 @@ export function DocView({ dir, path, instance, modifiedAt, video, onSave, elsewh
     () => createDocStore(dir, path, onSave, setReadable),
     modifiedAt,
   )
+  const Editor = useEditor()
   // An empty page would say that the text is gone, and nothing typed on it could be saved.
-  if (!isReadable && !doc.body) return elsewhere
-  if (doc.body === null)
+  if ((!isReadable && !doc.body) || Editor === 'missing') return elsewhere
+  if (doc.body === null || !Editor)
     return <p className="p-6 text-muted-foreground">{filled(t.reading, { name: path })}</p>
   return (
-    <MarkdownEditor
+    <Editor
       title={path.slice(path.lastIndexOf('/') + 1).replace(/\.(md|markdown|mdx)$/i, '')}
       instance={instance}
       body={doc.body}
@@ -57,11 +49,25 @@ export function DocView({ dir, path, instance, modifiedAt, video, onSave, elsewh
       onBodyBlur={doc.flush}
     >
       {doc.isInConflict && <ConflictBar onResolve={doc.resolve} />}
-    </MarkdownEditor>
+    </Editor>
   )
 }
 
-/** A text field turns the line ends of Windows into plain ones; the file keeps its own. */
+/** The window starts sooner without the editor. */
+export const loadEditor = () => import('./MarkdownEditor')
+
+function useEditor() {
+  const [editor, setEditor] = useState<typeof MarkdownEditor | 'missing' | null>(null)
+  useEffect(() => {
+    loadEditor().then(
+      module => setEditor(() => module.MarkdownEditor),
+      () => setEditor('missing'),
+    )
+  }, [])
+  return editor
+}
+
+/** A text field has plain line ends only; the file keeps those of Windows. */
 function createDocStore(
   dir: string,
   path: string,
@@ -78,7 +84,7 @@ function createDocStore(
     if (text === null) throw new Error('unreadable')
     isRead = true
     hasWindowsLines = text.includes('\r\n')
-    return { text: text.replaceAll('\r\n', '\n') }
+    return { text: text.replaceAll(/\r\n?/g, '\n') }
   }
   const save = (text: string) => onSave(path, hasWindowsLines ? text.replaceAll('\n', '\r\n') : text)
   return {
@@ -159,66 +165,6 @@ function ConflictBar({ onResolve }: { onResolve: (choice: 'mine' | 'theirs') => 
       >
         {t.theirs}
       </Button>
-    </div>
-  )
-}
-
-/** A picture link into the folder that holds the project's video. */
-const EMBEDS_VIDEO = /!\[[^\]]*\]\((?:\.\/)?source\/[^)]+\)/
-
-function MarkdownEditor(props: {
-  title: string
-  instance: string
-  body: string
-  video: string | null
-  onBodyChange: (text: string) => void
-  onBodyBlur: () => void
-  children: ReactNode
-}) {
-  const { title, instance, body, video, onBodyChange, onBodyBlur, children } = props
-  const { docPlaceholder } = useStrings()
-  const field = useRef<HTMLTextAreaElement>(null)
-  useLayoutEffect(() => field.current!.focus({ preventScroll: true }), [])
-  return (
-    <div data-ui-id="project-doc" data-ai-instance={instance} className="flex min-h-0 flex-1 flex-col">
-      {children}
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex min-h-full max-w-[720px] flex-col px-6 py-5">
-          {video && EMBEDS_VIDEO.test(body) && <DocVideo id={video} />}
-          <textarea
-            ref={field}
-            data-ui-id="project-doc-text"
-            aria-label={title}
-            value={body}
-            placeholder={docPlaceholder}
-            spellCheck={false}
-            onChange={({ currentTarget }) => onBodyChange(currentTarget.value)}
-            onBlur={onBodyBlur}
-            className="field-sizing-content min-h-60 flex-1 resize-none bg-transparent leading-6 outline-none"
-          />
-        </div>
-      </div>
-    </div>
-  )
-}
-
-/** The transport below the picture. */
-const CONTROLS_PX = 64
-
-function DocVideo({ id }: { id: string }) {
-  const [ratio, setRatio] = useState(9 / 16)
-  const widthPx = ratio >= 1 ? 480 : 240
-  return (
-    <div
-      className="mb-5 max-w-full"
-      style={{ width: widthPx, height: Math.round(widthPx / ratio) + CONTROLS_PX }}
-    >
-      <VideoPlayer
-        src={ryAddress(mediaUrl(id))}
-        uiId="project-doc-video"
-        onRatio={setRatio}
-        className="h-full"
-      />
     </div>
   )
 }

@@ -1,5 +1,5 @@
 // The files of a project: browsed, opened here or elsewhere, and each with its menu.
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { cn } from '../../../../../kits/cn'
 import { nextCopyFileName } from '../../../../../kits/folder/copyNames'
@@ -7,7 +7,7 @@ import { type FolderEntry, folderChildren, folderParent } from '../../../../../k
 import { confirmAsk } from '../../components/ui/confirm'
 import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
-import { DocView } from './DocView'
+import { DocView, loadEditor } from './DocView'
 import { FileView, opensElsewhere } from './FileView'
 import { FolderExplorer } from './FolderExplorer'
 import { filled } from './folderWords'
@@ -41,6 +41,8 @@ export function FolderFiles(props: FolderFilesProps) {
   const { folder: t, folderFailed } = useStrings()
   const [opened, setOpened] = useState<string | null>(null)
   const [renamed, setRenamed] = useState<FolderEntry | null>(null)
+  // Here before the first document is opened. Without it, that document tells.
+  useEffect(() => void loadEditor().catch(() => {}), [])
 
   async function openOutside(path: string) {
     if (!(await bridge().openProjectFile(dir, path, 'open'))) toast.error(folderFailed.open)
