@@ -33,7 +33,7 @@ beforeAll(async () => {
   dir = mkdtempSync(join(tmpdir(), 'eyes-'))
   const title = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="200"><rect width="640" height="200" fill="#4a7a9c"/>
     <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text>
-    <text x="92" y="170" font-family="Liberation Serif" font-style="italic" font-size="34" fill="#fff">by the river</text>
+    <text x="92" y="170.5" font-family="Liberation Serif" font-style="italic" font-size="34" fill="#fff">by the river</text>
     <text x="330" y="50" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff">Salt &amp; <tspan fill="#e03020">Pepper</tspan></text>
     <rect width="300" height="62" fill="#b4c0bc"/><text x="30" y="46" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">Jonas Weber</text></svg>`
   await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
@@ -127,7 +127,7 @@ test('the scripted agent tells fonts, their sizes and places from the picture', 
   expect(line!.score).toBeGreaterThan(0.95)
   expect(second).toMatchObject({ family: 'Liberation Serif', weight: 400, italic: true })
   expect([second!.size, second!.x, second!.y]).toEqual(
-    [34, 92, 170].map(value => expect.closeTo(value, -0.4)),
+    [34, 92, 170.5].map(value => expect.closeTo(value, 0.3)),
   )
 })
 

@@ -122,7 +122,9 @@ export function letterSource(has: LetterFeatures): string {
     fontStyle: line.slant ?? text('font-style'),
     letterSpacing: \`\${text('letter-spacing')}em\`,
     wordSpacing: \`\${text('word-spacing')}em\`,
-    whiteSpace: 'pre' as const,${when(!has.isKerned, "\n    fontKerning: 'none' as const,")}`
+    whiteSpace: 'pre' as const,
+    // Else some computers round how far letters stand apart.
+    textRendering: 'geometricPrecision' as const,${when(!has.isKerned, "\n    fontKerning: 'none' as const,")}`
 
   return `import { useCurrentFrame, useVideoConfig } from 'remotion'
 import { ${when(has.isIdle, 'idlePose, ')}type Pose, poseOf, together } from './kit'
@@ -135,9 +137,13 @@ type Placed = Line & { size: number; left: number; baseline: number; width: numb
 
 const FALLBACK = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
 const pen = document.createElement('canvas').getContext('2d')!
+pen.textRendering = 'geometricPrecision'
+
+/** In degrees. Browsers set writing that is quite level on whole pixels, and what moves slowly would jump. */
+const NEARLY_LEVEL = 0.03
 
 const around = (pose: Pose, x: number, y: number) =>
-  \`translate(\${x + pose.x} \${y + pose.y}) rotate(\${pose.turn}) scale(\${pose.scale}) translate(\${-x} \${-y})\`
+  \`translate(\${x + pose.x} \${y + pose.y}) rotate(\${pose.turn || NEARLY_LEVEL}) scale(\${pose.scale}) translate(\${-x} \${-y})\`
 
 export function Effect({ cue }: { cue: Cue }) {
   const frame = useCurrentFrame()

@@ -2,7 +2,14 @@
 
 import { fromBase64 } from '../../../../in-page/letters/fromBase64'
 import { installedFont, loadFont } from '../../../../in-page/letters/loadFonts'
-import { createPen, type InkBox, inkBox, pixelsOf } from '../../../../in-page/letters/pen'
+import {
+  createPen,
+  EXACT,
+  type InkBox,
+  inkBox,
+  NEARLY_LEVEL,
+  pixelsOf,
+} from '../../../../in-page/letters/pen'
 import type { Face, LetterAsk } from './letterAsk'
 import type { Patch } from './patch'
 
@@ -41,6 +48,7 @@ export function take(face: Face, spacing: number, gap: number) {
   const key = `${face.family} ${face.weight} ${face.italic} ${face.isKerned} ${spacing} ${gap}`
   if (key === shown) return
   shown = key
+  pen.textRendering = EXACT
   pen.font = fontOf(face, EM)
   pen.fontKerning = face.isKerned ? 'auto' : 'none'
   pen.letterSpacing = `${spacing * EM}px`
@@ -78,7 +86,8 @@ function put(text: string, face: Face, place: Place, width: number, height: numb
   const right = Math.min(width, Math.ceil(x + (box.width - box.left) * scale) + 1)
   const bottom = Math.min(height, Math.ceil(y + (box.height - box.ascent) * scale) + 1)
   const part = { left, top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) }
-  return { x, y, scaleX: scale, scaleY: scale, part }
+  const fall = NEARLY_LEVEL
+  return { x, y: y - (box.advance / 2) * fall, scaleX: scale, scaleY: scale, fall, part }
 }
 
 /** How well the drawn letters and the ink go together: 1 for the same, 0 for chance. */

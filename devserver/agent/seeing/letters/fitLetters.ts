@@ -2,7 +2,7 @@
 // pixel. It draws the words in every font that the member's computer has and compares. This folder is bundled and sent
 // to a page there.
 
-import { inkBox } from '../../../../in-page/letters/pen'
+import { EXACT, inkBox, NEARLY_LEVEL } from '../../../../in-page/letters/pen'
 import { EM, fontOf, loadFonts, middleOf, pen, take } from './drawnWords'
 import { type FoundLine, facesFor, fitLine } from './fitLine'
 import type { Fitted, FittedLine, LetterAsk, PageFrame } from './letterAsk'
@@ -51,6 +51,8 @@ function placed(
   brush.save()
   brush.translate(x - frame.x0, y - frame.y0)
   brush.rotate(line.turn)
+  brush.transform(1, NEARLY_LEVEL, 0, 1, 0, (-NEARLY_LEVEL * box.advance * perEm) / 2)
+  brush.textRendering = EXACT
   brush.font = fontOf(face, size)
   brush.fontKerning = face.isKerned ? 'auto' : 'none'
   brush.letterSpacing = `${place.spacing * size}px`

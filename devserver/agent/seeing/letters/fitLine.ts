@@ -1,11 +1,11 @@
 // Finds the font, size and place of one line.
 
-import { type Fit, isHere, isKernable, type Place, printOf, scoreOf } from './drawnWords'
+import { drawn, type Fit, isHere, isKernable, type Place, printOf, scoreOf } from './drawnWords'
 import { ALL_SPACES, best, fitNear, respaced, startsFor } from './findPlace'
 import { between, inkOf, inkUnder, paintOf } from './ink'
 import type { Face, LetterAsk, LetterLine, PageFrame } from './letterAsk'
 import { withBlanks, withMarks, withSpacedMarks } from './misread'
-import { compareTo, type Patch, PLAIN, patchOf } from './patch'
+import { compareEdges, compareTo, type Patch, PLAIN, patchOf } from './patch'
 
 /** `lead`: by how much the letters are less like those of any other family. */
 export type FoundLine = { line: LetterLine; fit: Fit; patch: Patch; lead: number }
@@ -25,6 +25,8 @@ const plainScore = 0.85
 const likely = 16
 /** By so much a start may seem worse than another that leads to a worse place. */
 const roughly = 0.12
+/** Rounds after which letters lie where they are to a small part of a pixel. */
+const exactly = 24
 const spacings = [0.05, 0.12, 0.22]
 const worth = ({ face, score }: Fit) =>
   score - (face.italic ? leaningDoubt : 0) - (face.isKerned ? 0 : looseDoubt)
@@ -65,8 +67,9 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     }
     // Under thin letters that are a little aside lies their outline.
     const under = inkAt(fit, patch)
-    if (scoreWith(under) < scoreWith(() => ink)) return
+    if (scoreWith(under) < scoreWith(() => ink)) return () => ink
     compareTo(patch, under, paint)
+    return under
   }
   compareUnder(fits[0]!, small)
   fits = fits
@@ -86,7 +89,9 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
     spacing,
     gap,
   })
-  compareUnder({ ...fits[0]!, place: enlarged(fits[0]!.place) }, large)
+  const begun = { ...fits[0]!, place: enlarged(fits[0]!.place) }
+  const inkIn = compareUnder(begun, large)
+  compareEdges(large, inkIn, paint, drawn(text, begun.face, begun.place, large.width, large.height))
   const fitLarge = ({ face, place }: Pick<Fit, 'face' | 'place'>, rounds: number) =>
     fitNear(text, face, place, large, rounds, ALL_SPACES)
   const rough = fits
@@ -168,9 +173,10 @@ function withSpace(text: string, fits: Fit[], patch: Patch): Fit[] {
  */
 function unspaced(text: string, spaced: Fit, patch: Patch): Fit {
   const start = respaced(text, spaced, { spacing: 0, gap: 0 })
-  const plain = fitNear(text, spaced.face, start, patch, 10)
-  const gapped = fitNear(text, spaced.face, plain.place, patch, 10, ['gap'])
-  if (plain.score < spaced.score - spaceLead) return spaced
+  const plain = fitNear(text, spaced.face, start, patch, exactly)
+  if (plain.score < spaced.score - spaceLead)
+    return fitNear(text, spaced.face, spaced.place, patch, exactly, ALL_SPACES)
+  const gapped = fitNear(text, spaced.face, plain.place, patch, exactly, ['gap'])
   // Programs that letter videos set words in several colours one by one.
   const isApart = Math.abs(gapped.place.gap) > leastGap && gapped.score > plain.score + 0.001
   return isApart ? gapped : plain

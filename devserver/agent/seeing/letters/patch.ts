@@ -79,9 +79,55 @@ export function compareTo(
     }
   }
   if (isOutlined) clearAround(patch)
+  sumUp(patch)
+}
+
+function sumUp(patch: Patch) {
+  const { likeness } = patch
   patch.sum = likeness.reduce((sum, value) => sum + value, 0)
   patch.squares = likeness.reduce((sum, value) => sum + value * value, 0)
 }
+
+/**
+ * Where an even colour surrounds the letters, a pixel at their edge is as much letter as it has of the ink. Without that
+ * letters with an outline seem thinner than they are, and lie a little aside. `letters`: as drawn where they seem to be.
+ */
+export function compareEdges(
+  patch: Patch,
+  inkAt: (row: number) => number[],
+  { second }: Paint,
+  letters: Uint8ClampedArray,
+) {
+  const { width, height, rgb, likeness } = patch
+  const away = [0, 1, 2, 3].map(reach => [-reach, reach, -reach * width, reach * width])
+  /** Pixels to the letters: -1 for those that lie further off. */
+  const apart = Int8Array.from({ length: width * height }, (_, pixel) =>
+    away.findIndex(steps => steps.some(step => letters[(pixel + step) * 4 + 3]! > 128)),
+  )
+  const around = [...apart.keys()].filter(pixel => apart[pixel]! > 1 && letters[pixel * 4 + 3] === 0)
+  const beside = [0, 1, 2].map(channel => {
+    const values = around.map(pixel => rgb[pixel * 3 + channel]!).sort((a, b) => a - b)
+    return values[values.length >> 1] ?? 0
+  })
+  const isBeside = (pixel: number) =>
+    beside.every((value, channel) => Math.abs(rgb[pixel * 3 + channel]! - value) < SAME_GROUND)
+  if (around.filter(isBeside).length < around.length * 0.6) return
+  const ground = lightOf(beside)
+  for (let pixel = 0; pixel < apart.length; pixel++) {
+    if (apart[pixel]! < 0) continue
+    const ink = inkAt(Math.floor(pixel / width) / height)
+    const spans = (second ? [ink, second] : [ink]).map(one => lightOf(one) - ground)
+    if (spans.some(span => Math.abs(span) < LEAST_SPAN)) continue
+    const light = lightOf(rgb, pixel * 3) - ground
+    likeness[pixel] = Math.min(1, Math.max(0, ...spans.map(span => light / span)))
+  }
+  sumUp(patch)
+}
+const SAME_GROUND = 52
+const LEAST_SPAN = 50
+
+/** Videos keep the light of every pixel, but only one colour for four of them. */
+const lightOf = (rgb: ArrayLike<number>, at = 0) => 0.3 * rgb[at]! + 0.59 * rgb[at + 1]! + 0.11 * rgb[at + 2]!
 
 /** Takes away what can be reached from the edges of the patch without crossing an outline. */
 function clearAround({ width, height, likeness }: Patch) {
