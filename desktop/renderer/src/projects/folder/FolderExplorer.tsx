@@ -59,6 +59,7 @@ import { ListView } from './ListView'
 import { useExplorer } from './useExplorer'
 
 const ITEM = '[data-ui-id=folder-explorer-item]'
+const LISTS = '[data-ui-id=folder-explorer-list], [data-ui-id=folder-explorer-icons]'
 const itemAt = (path: string) => `${ITEM}[data-ai-instance="${CSS.escape(path)}"]`
 
 export type FolderExplorerProps = {
@@ -102,6 +103,11 @@ export function FolderExplorer(props: FolderExplorerProps) {
     const item = selected && region.current!.querySelector<HTMLElement>(itemAt(selected))
     ;(item || region.current!).focus({ preventScroll: true })
   })
+
+  useLayoutEffect(() => {
+    // The first of what is found. When the search ends, what is selected comes into sight again.
+    if (query) region.current!.querySelector(LISTS)?.scrollTo(0, 0)
+  }, [query])
 
   // Rows are drawn again only for what has changed about them, so what they call stays the same.
   const newest = useRef({ explorer, actionsOf })

@@ -3,7 +3,7 @@ import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
 import type { Reorder } from '../../../../../kits/folder/itemDrag'
-import { press, show } from '../../state/testPage'
+import { control, press, show } from '../../state/testPage'
 import { FolderExplorer } from './FolderExplorer'
 
 const entryOf = (name: string): FolderEntry => ({ name, path: name, isDirectory: false })
@@ -61,4 +61,17 @@ test('entries are dragged where the owner of the folder keeps their order, and o
 test('without an order of their own entries stay where they are', async () => {
   await show(explorer())
   expect(items().some(({ draggable }) => draggable)).toBe(false)
+})
+
+test('a search in a list that was scrolled down shows what it finds first', async () => {
+  await show(explorer())
+  const list = control('folder-explorer-icons')
+  list.scrollTop = 500
+  await press('folder-explorer-search-open')
+  const field = control('folder-explorer-search') as HTMLInputElement
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, 'png')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  expect([names().length, list.scrollTop]).toEqual([3, 0])
 })
