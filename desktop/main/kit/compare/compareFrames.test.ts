@@ -80,4 +80,6 @@ test('a cue is judged where it moves and where it rests', () => {
   expect(keyFrames([], 10, 12)).toEqual([11])
   const change = { from: 110, to: 115, peak: 112 }
   expect(keyFrames([change], 100, 140)).toEqual([105, 109, 111, 112, 114, 115, 116, 118, 130])
+  // Behind a title on a film something may move all the time.
+  expect(keyFrames([{ from: 90, to: 150, peak: 148 }], 100, 140)).toEqual([110, 120, 130])
 })

@@ -1,4 +1,4 @@
-import { evenly, span } from '../video/frameLists'
+import { evenly, span, withinChange } from '../video/frameLists'
 import { changesOf, type MotionChange } from '../video/motion'
 import { videoInfo } from '../video/videoInfo'
 
@@ -30,6 +30,7 @@ export function keyFrames(
     for (const frame of [from - 1, from + 1, peak, Math.round((peak + to) / 2), to, to + 1, to + 3]) {
       if (frame >= first && frame <= last) picked.add(frame)
     }
+    for (const frame of withinChange({ from, to }, first, last)) picked.add(frame)
     calm = to + 4
   }
   if (last > calm + 4 || picked.size === 0) picked.add(Math.round((Math.min(calm, last) + last) / 2))

@@ -46,7 +46,7 @@ export function aimAt(
     for (let cell = 0; cell < target.length; cell++) {
       if (weight[cell] === 0) continue
       sum += target[cell]!
-      if (inside[cell]! < INSIDE) outside += target[cell]!
+      if (room[cell]! < INSIDE) outside += target[cell]!
     }
     return sum > LEAST_COLOR && outside < MOST_OUTSIDE * sum
   })
@@ -57,6 +57,36 @@ export function aimAt(
     colors: colors.filter((_, index) => used[index]),
     target: targets.filter((_, index) => used[index]),
     weight,
+  }
+}
+
+/** Beyond this the letters are hardly there, and what else has their colour would be raised with them. */
+const MOST_RAISED = 4
+
+/**
+ * Thin letters are paler in a film than drawn anew: its pictures are blurred. They would agree best where least of them
+ * is drawn, so the originals are raised to the strength of the drawings, all by the same: one that fades in stays pale.
+ */
+export function raisePale(aims: ReadonlyMap<number, Aim>, drawings: ReadonlyMap<number, Drawing>) {
+  const sums = new Map<Rgb, { wanted: number; drawn: number }>()
+  for (const [frame, { size, behind, colors, target, weight }] of aims) {
+    const drawn = coverage(laidOver(drawings.get(frame)!.pixels, behind), size, colors)
+    for (const [index, color] of colors.entries()) {
+      const sum = sums.get(color) ?? { wanted: 0, drawn: 0 }
+      for (let cell = 0; cell < weight.length; cell++) {
+        if (weight[cell] === 0) continue
+        sum.wanted += target[index]![cell]!
+        sum.drawn += drawn[index]![cell]!
+      }
+      sums.set(color, sum)
+    }
+  }
+  for (const { colors, target } of aims.values()) {
+    for (const [index, color] of colors.entries()) {
+      const { wanted, drawn } = sums.get(color)!
+      const times = Math.min(MOST_RAISED, drawn / wanted)
+      if (times > 1) target[index] = target[index]!.map(value => value * times)
+    }
   }
 }
 

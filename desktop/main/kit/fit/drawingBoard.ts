@@ -2,7 +2,7 @@
 
 import { visibleBox } from '../../media/visibleBox'
 import type { Rgb } from '../video/colorAreas'
-import { type Aim, aimAt, costOf, residualOf } from './agreement'
+import { type Aim, aimAt, costOf, raisePale, residualOf } from './agreement'
 import { CELL, type CuePage, type Drawing, type DrawJob } from './cuePage'
 import type { ValuePath } from './valuePaths'
 
@@ -69,13 +69,16 @@ export async function openBoard(
     drawEach,
     jobOf,
     drawJobs: page.draw,
-    aim: (drawings: Drawings, radius: number): Aims =>
-      new Map(
+    aim(drawings: Drawings, radius: number): Aims {
+      const aims = new Map(
         [...drawings].map(([frame, drawing]) => [
           frame,
           aimAt(targets.get(frame)!, drawing, size, colors, radius),
         ]),
-      ),
+      )
+      raisePale(aims, drawings)
+      return aims
+    },
     costAt,
     cost: (aims: Aims, drawings: Drawings) =>
       [...drawings].reduce((sum, [frame, drawing]) => sum + costAt(aims, frame, drawing), 0),

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openKit } from '../../../../tools/openKit'
 import { writeJson } from '../../base/jsonFiles'
+import { ffmpegPath, run } from '../../media/ffmpeg'
 import { fit } from './fit'
 import { fitValues } from './fitValues'
 import { filmTitle, makeTitle, type TitleTemplate, titleTemplate } from './testTitle'
@@ -63,6 +64,26 @@ test('a title that is off in place, size and time comes back to its video', asyn
   expect(files).toHaveLength(1)
 })
 
+test('thin letters that the film has blurred come back, too', async () => {
+  const thin = structuredClone(template)
+  thin.parts.title.styles['font-size'] = 56
+  thin.parts.plate.styles.width = 0
+  const sharp = join(home, 'sharp.mp4')
+  await filmTitle(makeTitle(home, 'Thin', thin, FRAMES), sharp, thin, FRAMES)
+  const film = join(home, 'thin.mp4')
+  await run(ffmpegPath(), ['-v', 'error', '-i', sharp, '-vf', 'gblur=2.5', '-crf', '18', film])
+  const { args, parts } = rebuilt('Thin again', ({ title, plate }) => {
+    Object.assign(title.styles, { x: 231, y: 337, 'font-size': 53 })
+    plate.styles.width = 0
+  })
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  await fit({ ...args, video: film, frames: [23, 25, 27, 29] })
+  clock.mockRestore()
+  const { x, y, 'font-size': size } = parts().title.styles
+  expect(Math.hypot(x - 240, y - 330)).toBeLessThan(3)
+  expect(Math.abs(size - 56)).toBeLessThan(1)
+})
+
 test('numbers that make it worse are taken back, byte for byte', async () => {
   const { args, text } = rebuilt('Worse', ({ title }) => {
     title.styles.y += 8
@@ -72,7 +93,7 @@ test('numbers that make it worse are taken back, byte for byte', async () => {
     const parts = template.parts as TitleTemplate['parts']
     parts.title.styles.y += 20
     writeJson(join(dir, 'template.json'), template)
-    return [{ name: 'title.y', from: 338, to: 358 }]
+    return { changes: [{ name: 'title.y', from: 338, to: 358 }], left: 0.9 }
   })
   const answer = await fit(args)
   expect(text()).toBe(before)

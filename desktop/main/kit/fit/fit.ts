@@ -47,6 +47,8 @@ type FitJob = {
 const WILD = 60
 const BUDGETS_MS = [35_000, 20_000]
 const LAST_START_MS = 60_000
+/** The part of the differences that is left at most when the numbers are right beyond doubt. */
+const MUCH_CLOSER = 0.6
 const MOST_CHANGES = 40
 const MOST_PICTURES = 8
 const NO_FRAMES = '这一条里没有帧可比。'
@@ -92,15 +94,17 @@ export async function fit({
       report.push(`自动调数没跑成（${messageOf(error).split('\n')[0]}），照对比改就行`)
       return null
     })
-    if (!fitted || fitted.length === 0) break
+    if (!fitted || fitted.changes.length === 0) break
     job = cueOf(dir, video, cue)
     const now = await compare()
-    if (now.count > best.count || now.score > 0.95 * best.score) {
+    // A film blurs thin letters. Drawn anew they look higher, and the comparison may find more amiss in the right place.
+    const isBetter = now.count <= best.count && now.score <= 0.95 * best.score
+    if (!isBetter && fitted.left > MUCH_CLOSER) {
       writeAtomic(templateFile, before)
       job = cueOf(dir, video, cue)
       break
     }
-    changes = mergedChanges(changes, fitted)
+    changes = mergedChanges(changes, fitted.changes)
     best = now
   }
 

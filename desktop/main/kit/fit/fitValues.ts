@@ -14,7 +14,10 @@ import { keyOf, writeValue } from './valuePaths'
 
 export type ValueChange = { name: string; from: number; to: number }
 
-/** Answers what it wrote into the template: nothing unless that brings the drawing closer. */
+/**
+ * Answers what it wrote into the template: nothing unless that brings the drawing closer. `left` is the part of the
+ * differences that remains.
+ */
 export async function fitValues(fit: {
   dir: string
   cueIndex: number
@@ -25,7 +28,7 @@ export async function fitValues(fit: {
   off: ReadonlySet<number>
   colors: readonly string[]
   budgetMs: number
-}): Promise<ValueChange[]> {
+}): Promise<{ changes: ValueChange[]; left: number }> {
   const { dir, template } = fit
   const untilMs = performance.now() + fit.budgetMs
   const isOver = () => performance.now() > untilMs
@@ -48,8 +51,10 @@ export async function fitValues(fit: {
     state = await descend(board, state, finer, { radius: 1, rounds: 4, isOver })
 
     const aims = board.aim(board.first, 1)
-    const isBetter = board.cost(aims, await board.draw(state)) < 0.995 * board.cost(aims, board.first)
-    return isBetter ? writeChanges(join(dir, 'template.json'), template, [...smooth, ...whole], state) : []
+    const left = board.cost(aims, await board.draw(state)) / board.cost(aims, board.first)
+    const changes =
+      left < 0.995 ? writeChanges(join(dir, 'template.json'), template, [...smooth, ...whole], state) : []
+    return { changes, left }
   } finally {
     await page.close()
   }

@@ -9,6 +9,15 @@ export function evenly<Item>(list: readonly Item[], count: number): Item[] {
   return [...new Set(places)].map(place => list[place]!)
 }
 
+/**
+ * Where to look at a stretch that one change fills for the most part: behind a title on a film something may move in
+ * every frame, and no rest tells where the title has its place.
+ */
+export function withinChange(change: { from: number; to: number }, first: number, last: number): number[] {
+  const inside = span(Math.max(change.from, first), Math.min(change.to, last))
+  return inside.length > (last - first) / 2 ? evenly(inside, 5).slice(1, -1) : []
+}
+
 export const ascending = (frames: Iterable<number>): number[] => [...new Set(frames)].sort((a, b) => a - b)
 
 /** A frame's seconds as reports write them: 2.5, 3, 0.033. */
