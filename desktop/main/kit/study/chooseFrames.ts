@@ -1,4 +1,4 @@
-import { ascending, evenly } from '../video/frameLists'
+import { ascending, evenly, withinChange } from '../video/frameLists'
 import type { MotionChange } from '../video/motion'
 import type { StudyWindow } from '../video/studyWindows'
 
@@ -47,6 +47,7 @@ function framesOf(window: StudyWindow, own: readonly MotionChange[], told: boole
   for (const { from, to, peak } of changes.slice(0, told ? 12 : 8)) {
     if (from - 1 > calm) frames.push(Math.round((calm + from - 1) / 2))
     frames.push(...[from - 1, peak, to + 1].filter(frame => frame >= start && frame <= window.last))
+    frames.push(...withinChange({ from, to }, start, end))
     calm = to + 1
   }
   // A picture is a window of one frame, and a change may fill the whole window.

@@ -1,5 +1,5 @@
 import { type Area, distance, type Rgb } from '../video/colorAreas'
-import { eachPixel, flatColors } from '../video/flatColors'
+import { eachPixel, type FlatColor, flatColors } from '../video/flatColors'
 import type { RgbFrame } from '../video/readFrames'
 
 export type PaletteColor = {
@@ -27,12 +27,18 @@ export type StudyFrames = {
 /** The colours of the key frames, the largest first. */
 export function paletteOf(study: StudyFrames): PaletteColor[] {
   const { width, area, pictures, keyFrames } = study
-  const palette: (PaletteColor & { most: number })[] = []
-  for (const frame of keyFrames) {
-    for (const { hex, rgb, share } of flatColors(pictures.get(frame)!, width, area)) {
+  const found = keyFrames.map(frame => ({ frame, colors: flatColors(pictures.get(frame)!, width, area) }))
+  return merged(found).map(color => ({ ...color, video: isOfVideo(color, study) }))
+}
+
+/** Each colour once, though it is a little another in every frame. */
+export function merged(found: readonly { frame: number; colors: readonly FlatColor[] }[]) {
+  const palette: (Omit<PaletteColor, 'video'> & { most: number })[] = []
+  for (const { frame, colors } of found) {
+    for (const { hex, rgb, share } of colors) {
       let color = palette.find(known => distance(known.rgb, rgb) < SAME)
       if (!color) {
-        color = { hex, rgb, frames: [], video: false, most: 0 }
+        color = { hex, rgb, frames: [], most: 0 }
         palette.push(color)
       }
       color.frames.push([frame, share])
@@ -40,19 +46,21 @@ export function paletteOf(study: StudyFrames): PaletteColor[] {
       if (share > color.most) Object.assign(color, { hex, rgb, most: share })
     }
   }
-  return palette
-    .sort((a, b) => b.most - a.most)
-    .map(({ most: _, ...color }) => ({ ...color, video: isOfVideo(color, study) }))
+  return palette.sort((a, b) => b.most - a.most).map(({ most: _, ...color }) => color)
 }
 
 /** Whether most of the colour lies where it lay without the effect. */
-function isOfVideo(color: PaletteColor, study: StudyFrames): boolean {
+function isOfVideo(color: Omit<PaletteColor, 'video'>, study: StudyFrames): boolean {
   const { before, after } = study
   if (before === null || !color.frames.some(([frame]) => frame === before)) return false
   return [before, after].every(frame => frame === null || overlapWith(frame, color, study) > 0.5)
 }
 
-function overlapWith(other: number, { rgb, frames }: PaletteColor, study: StudyFrames): number {
+function overlapWith(
+  other: number,
+  { rgb, frames }: Omit<PaletteColor, 'video'>,
+  study: StudyFrames,
+): number {
   const { width, area, pictures, before } = study
   const [red, green, blue] = rgb
   const isColor = (picture: RgbFrame, at: number) =>

@@ -14,6 +14,7 @@ import { chooseFrames, overlaps } from './chooseFrames'
 import { movingEdges } from './movingEdges'
 import { type PaletteColor, paletteOf, TOLERANCE } from './palette'
 import { type TextFindings, textSection } from './textSection'
+import { wordsOnFilm } from './wordsOnFilm'
 
 export type StudyResult = TextFindings & {
   /** The report's file. */
@@ -60,14 +61,10 @@ export async function study(
   const lastFrame = info.frames - 1
   const isPart = windows.some(({ from, first, last }) => first > 0 || last < lastFrame || from > 0)
   const told = Boolean(spans) && isPart
-  const { changes, region } = await changesOf(info, windows)
+  const { changes, region: moved, isRestless } = await changesOf(info, windows)
   const own = changes.filter(change => windows.some(({ from, to }) => overlaps(change, from - 1, to + 1)))
-  const area = region ?? { x: 0, y: 0, w: info.width, h: info.height }
   const windowOf = (change: MotionChange) =>
     windows.find(({ first, last }) => overlaps(change, first, last)) ?? windows[0]!
-
-  const drawing = drawContacts(info, { windows, own, region, windowOf }, outDir)
-  drawing.catch(() => {}) // told when it is waited for
 
   const chosen = chooseFrames(windows, own, told)
   const pictures = new Map<number, RgbFrame>()
@@ -77,12 +74,22 @@ export async function study(
   const keyFrames = chosen.keyFrames.filter(frame => pictures.has(frame))
   const [before, after] = [given(chosen.before), given(chosen.after)]
 
-  const palette = paletteOf({ width: info.width, area, pictures, keyFrames, before, after })
+  // What moves in a film all the time is not the effect: there its words tell where it is.
+  const isFilm = told && isRestless
+  const reading = filesDir
+    ? textSection({ outDir, info, keyFrames, pictures, changes, before, dir, region: isFilm ? null : moved })
+    : { lines: [], read: null, token: new Map() }
+  const shownIn = { width: info.width, height: info.height, pictures, before, after }
+  const words = isFilm ? wordsOnFilm(shownIn, (await reading).read?.resting ?? []) : null
+  const region = words?.region ?? moved
+  const area = region ?? { x: 0, y: 0, w: info.width, h: info.height }
+  const drawing = drawContacts(info, { windows, own, region, windowOf }, outDir)
+  drawing.catch(() => {}) // told when it is waited for
+
+  const palette = words?.palette ?? paletteOf({ ...shownIn, area, keyFrames })
   const colors = palette.filter(color => !color.video).slice(0, MOST_COLORS)
   const videoColors = palette.filter(color => color.video).slice(0, MOST_COLORS)
-  const findings: TextFindings = filesDir
-    ? await textSection({ outDir, info, keyFrames, pictures, changes, before, dir, region })
-    : { lines: [], read: null, token: new Map() }
+  const findings: TextFindings = await reading
 
   const shownFrames = keyFrames.filter(frame => !(told && frame === before))
   const moving = own.slice(0, MOST_MOVEMENTS).map(change => ({ change, window: windowOf(change) }))

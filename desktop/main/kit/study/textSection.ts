@@ -35,7 +35,7 @@ const CERTAIN = 0.92
 export async function textSection(asked: Asked): Promise<TextFindings> {
   // The study is worth having without words.
   const read = await readFrames(asked).catch(() => null)
-  if (!read || read.lines.length === 0) return { lines: [], read: null, token: new Map() }
+  if (!read || read.lines.length === 0) return { lines: [], read, token: new Map() }
   const token = asked.dir && read.fonts.length > 0 ? await addFonts(asked.dir, read.fonts) : new Map()
   const title = '## 文字：认出的字和字体（本机算的，直接用，不用再找字体、调字宽）'
   const advice =

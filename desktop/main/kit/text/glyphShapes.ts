@@ -84,7 +84,8 @@ function apart(red: number, green: number, blue: number, other: Rgb): number {
   return Math.sqrt(3 * light ** 2 + ((r - light) ** 2 + (g - light) ** 2 + (b - light) ** 2) / 4)
 }
 
-function roomyBox({ width, height }: Size, line: Area): Area {
+/** In frame pixels, with some room around the letters. */
+export function roomyBox({ width, height }: Size, line: Area): Area {
   const room = Math.max(4, Math.round(0.1 * line.h * height))
   const x = within(Math.round(line.x * width) - room, width)
   const y = within(Math.round(line.y * height) - room, height)

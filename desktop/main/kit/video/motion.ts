@@ -39,10 +39,11 @@ type SmallChange = {
   moved: Uint8Array | null
 }
 
+/** `isRestless`: the video moves by itself, also without what is in the windows. */
 export async function changesOf(
   info: KitVideoInfo,
   windows: readonly StudyWindow[],
-): Promise<{ changes: MotionChange[]; region: MotionRegion | null }> {
+): Promise<{ changes: MotionChange[]; region: MotionRegion | null; isRestless: boolean }> {
   const scans = await Promise.all(windows.map(window => scan(info, window)))
   const counts = new Uint32Array(SMALL_PIXELS)
   const changes = scans.flatMap((scanned, index) => {
@@ -56,7 +57,17 @@ export async function changesOf(
   return {
     changes: changes.map(change => ({ ...change, text: changeText(change, info.fps) })),
     region: regionOf(counts, info),
+    isRestless: scans.some((scanned, index) => movesOutside(scanned, windows[index]!)),
   }
+}
+
+/** Looks well before and well after the window: when it was told, its first and last frames were only estimated. */
+function movesOutside(scanned: SmallChange[], { first, from, to, last }: StudyWindow): boolean {
+  const before = scanned.filter(({ frame }) => frame < (first + from) / 2)
+  const after = scanned.filter(({ frame }) => frame > (to + last) / 2)
+  return [before, after].some(
+    frames => frames.filter(({ share }) => share > SHARE).length > frames.length / 2,
+  )
 }
 
 async function scan(info: KitVideoInfo, { first, last }: StudyWindow): Promise<SmallChange[]> {

@@ -1,0 +1,88 @@
+// Over a film something moves all the time, and what moves is not the effect. There its words tell where it is: around
+// them that stands still which was not there without them.
+
+import type { RestingText } from '../text/readText'
+import type { Area } from '../video/colorAreas'
+import { eachPixel, flatColors } from '../video/flatColors'
+import type { RgbFrame, Size } from '../video/readFrames'
+import { merged, type PaletteColor, type StudyFrames, TOLERANCE } from './palette'
+
+type Film = Size & Pick<StudyFrames, 'pictures' | 'before' | 'after'>
+type Still = { area: Area; pixels: number[]; frames: readonly number[] }
+
+/** As a part of what stands still. */
+const LEAST_COLOR = 0.05
+
+/** Null where no words stand still, or nothing shows the film without them. */
+export function wordsOnFilm(
+  film: Film,
+  texts: readonly RestingText[],
+): { region: Area; palette: PaletteColor[] } | null {
+  const stills = texts.flatMap(text => stillAround(film, text) ?? [])
+  if (stills.length === 0) return null
+  const colors = stills.flatMap(still =>
+    still.frames.map(frame => ({ frame, colors: colorsOf(film.pictures.get(frame)!, still) })),
+  )
+  return {
+    region: around(stills.map(({ area }) => area)),
+    palette: merged(colors).map(color => ({ ...color, video: false })),
+  }
+}
+
+/** The text with its plate, its outlines, and the words beside it that could not be read. */
+function stillAround(film: Film, { area: text, frames }: RestingText): Still | null {
+  const { width, height, pictures, before, after } = film
+  const without = [before, after].flatMap(frame => (frame === null ? [] : pictures.get(frame)!))
+  if (without.length === 0) return null
+  const [first, ...others] = frames.map(frame => pictures.get(frame)!) as [RgbFrame, ...RgbFrame[]]
+  const found: number[] = []
+  const inColumn = new Uint16Array(width)
+  eachPixel(width, { ...text, x: 0, w: width }, at => {
+    if (!others.every(picture => isSame(picture, first, at))) return
+    if (without.some(picture => isSame(picture, first, at))) return
+    found.push(at)
+    inColumn[(at / 3) % width]!++
+  })
+  /** The last column on that side before a gap as wide as the line is high. */
+  const reach = (from: number, way: 1 | -1) => {
+    let end = from
+    for (let x = from; x >= 0 && x < width && Math.abs(x - end) <= text.h; x += way) {
+      if (inColumn[x]! > 0.1 * text.h) end = x
+    }
+    return end
+  }
+  const [left, right] = [reach(text.x, -1), reach(text.x + text.w - 1, 1)]
+  const pixels = found.filter(at => (at / 3) % width >= left && (at / 3) % width <= right)
+  if (pixels.length === 0) return null
+  const [x, y] = [even(Math.max(0, left - text.h)), even(Math.max(0, text.y - text.h))]
+  const w = even(Math.min(width, right + text.h) - x)
+  const area = { x, y, w, h: even(Math.min(height, text.y + 2 * text.h) - y) }
+  return { area, pixels, frames }
+}
+
+const even = (value: number) => 2 * Math.floor(value / 2)
+
+const isSame = (one: RgbFrame, other: RgbFrame, at: number) =>
+  Math.abs(one[at]! - other[at]!) <= TOLERANCE &&
+  Math.abs(one[at + 1]! - other[at + 1]!) <= TOLERANCE &&
+  Math.abs(one[at + 2]! - other[at + 2]!) <= TOLERANCE
+
+function colorsOf(picture: RgbFrame, { area, pixels }: Still) {
+  const row = new Uint8Array(pixels.length * 3)
+  for (const [place, at] of pixels.entries()) row.set(picture.subarray(at, at + 3), place * 3)
+  const part = pixels.length / (area.w * area.h)
+  return flatColors(row, pixels.length, { x: 0, y: 0, w: pixels.length, h: 1 })
+    .filter(({ share }) => share > LEAST_COLOR)
+    .map(color => ({ ...color, share: color.share * part }))
+}
+
+function around(areas: readonly Area[]): Area {
+  const x = Math.min(...areas.map(area => area.x))
+  const y = Math.min(...areas.map(area => area.y))
+  return {
+    x,
+    y,
+    w: Math.max(...areas.map(area => area.x + area.w)) - x,
+    h: Math.max(...areas.map(area => area.y + area.h)) - y,
+  }
+}
