@@ -1,5 +1,5 @@
 // The styles that a line, or all regular captions, can be drawn in.
-import { Check, Sparkles } from 'lucide-react'
+import { Captions, Check, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
@@ -23,7 +23,7 @@ export function ElementThumb(props: { library: LibraryEntry[]; id: string | null
   if (image) return <img src={ryAddress(image)} alt="" loading="lazy" className={cn(box, 'object-cover')} />
   return (
     <span className={cn(box, 'bg-foreground/6 text-muted-foreground')}>
-      {effect && <Sparkles className="size-3.5" />}
+      {effect ? <Sparkles className="size-3.5" /> : id && <Captions className="size-3.5" />}
     </span>
   )
 }
