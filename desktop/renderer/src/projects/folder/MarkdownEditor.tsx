@@ -36,18 +36,16 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
       parent: place.current!,
       text: newest.current.body,
       attributes: { 'data-ui-id': 'project-doc-text', 'aria-label': title },
+      placeholder: docPlaceholder,
+      announced: docFind.announced,
       onChange: text => newest.current.onBodyChange(text),
       onBlur: () => newest.current.onBodyBlur(),
     })
     setField(created)
     created.view.focus()
     return () => created.view.destroy()
-  }, [title])
+  }, [title, docPlaceholder, docFind])
   useLayoutEffect(() => field?.show(body), [field, body])
-  useLayoutEffect(
-    () => field?.speak({ placeholder: docPlaceholder, announced: docFind.announced }),
-    [field, docPlaceholder, docFind],
-  )
 
   return (
     <div data-ui-id="project-doc" data-ai-instance={instance} className="flex min-h-0 flex-1 flex-col">

@@ -2,14 +2,8 @@
 // takes longer than a frame from some thousand lines on.
 import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands'
 import { search } from '@codemirror/search'
-import { Compartment, EditorState, Transaction } from '@codemirror/state'
+import { EditorState, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder } from '@codemirror/view'
-
-export type TextFieldWords = {
-  placeholder: string
-  /** What it tells screen readers, by the English words. */
-  announced: Record<string, string>
-}
 
 export type TextField = {
   readonly view: EditorView
@@ -17,24 +11,26 @@ export type TextField = {
   readonly above: HTMLElement
   /** Takes over a text from elsewhere. Nothing happens when it is the one that is there. */
   show(text: string): void
-  speak(words: TextFieldWords): void
 }
 
 export function createTextField(options: {
   parent: HTMLElement
   text: string
   attributes: Record<string, string>
+  placeholder: string
+  /** What it tells screen readers, by the English words. */
+  announced: Record<string, string>
   onChange: (text: string) => void
   onBlur: () => void
 }): TextField {
   const { parent, attributes, onChange, onBlur } = options
   let text = options.text
-  const words = new Compartment()
   const view = new EditorView({
     parent,
     doc: text,
     extensions: [
-      words.of([]),
+      placeholder(options.placeholder),
+      EditorState.phrases.of(options.announced),
       history(),
       keymap.of([
         { key: 'Enter', run: insertNewline, shift: insertNewline },
@@ -77,10 +73,6 @@ export function createTextField(options: {
       text = next
       view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
     },
-    speak: ({ placeholder: hint, announced }) =>
-      view.dispatch({
-        effects: words.reconfigure([placeholder(hint), EditorState.phrases.of(announced)]),
-      }),
   }
 }
 
