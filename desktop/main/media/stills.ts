@@ -109,8 +109,9 @@ async function extract(file: string, folder: string, how: Extraction, stills: Vi
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
-  // The filters share this number. Stills are small work: with a thread for every processor, most of it is waiting.
-  const output = ['-fps_mode', 'vfr', '-threads', '2', '-q:v', String(quality), '%05d.jpg']
+  // Sizing a still takes less than sharing it out to threads. The colours of HDR are real work.
+  const threads = facts.picture.hdr ? [] : ['-filter_threads', '1', '-threads', '2']
+  const output = ['-fps_mode', 'vfr', ...threads, '-q:v', String(quality), '%05d.jpg']
   const input = ['-y', '-loglevel', 'error', ...seek, '-i', resolve(file), ...pictureStream(facts)]
   const args = [...input, '-vf', filters.join()]
   // Run in the folder: a "%20d" in its path would be read as a pattern too.
