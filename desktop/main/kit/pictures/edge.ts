@@ -17,25 +17,26 @@ const BAND = 2
 /** Sixteen directions round a point. */
 const ROUND = Array.from({ length: 16 }, (_, i) => [Math.cos((i * Math.PI) / 8), Math.sin((i * Math.PI) / 8)])
 
-type RimKind = { others?: Uint32Array | null; ink?: boolean }
+type RimKind = { others?: Uint32Array | null; ink?: boolean; paint?: Rgb | null }
 
 /**
  * Turns a hard shape, right in its middle and rough at its rim, into soft alpha. In a band round the rim each pixel
  * is explained as a mix of colours that surely lie inside and colours that surely lie outside. `others` holds a bit for each
  * other thing that lies on a pixel: only where it lies too can its colour be what is seen behind the rim. What is drawn
- * in `ink` mixes with what lies behind it and has no other colours at its rim.
+ * in `ink` mixes with what lies behind it and has no other colours at its rim; of strokes that are nothing but rim,
+ * `paint` tells the colour.
  */
 export function edge(
   picture: RgbaImage,
   area: Area,
   shape: Uint8Array,
   band: number,
-  { others = null, ink = false }: RimKind = {},
+  { others = null, ink = false, paint = null }: RimKind = {},
 ): Float32Array {
   const { w, h } = area
   const { state, out } = statesOf(picture, area, shape, band)
   const raw = new Float32Array(w * h)
-  const mixAt = mixer(picture, area, { state, out }, band, { others, ink })
+  const mixAt = mixer(picture, area, { state, out }, band, { others, ink, paint })
   for (let at = 0; at < raw.length; at++) {
     raw[at] = state[at] === BAND ? mixAt(at, shape[at]!) : state[at]!
   }
@@ -106,7 +107,7 @@ function mixer(
   area: Area,
   { state, out }: States,
   band: number,
-  { others = null, ink }: RimKind,
+  { others = null, ink, paint }: RimKind,
 ) {
   const { w, h } = area
   const stride = Math.max(1, Math.round(band / 10))
@@ -147,6 +148,7 @@ function mixer(
     const x = at % w
     const y = (at - x) / w
     lookAround(x, y, toFront, fronts)
+    if (fronts.count === 0 && paint) fronts.add(...paint)
     if (fronts.count === 0) return shape
     lookAround(x, y, toBack, backs)
     if (backs.count === 0) return shape

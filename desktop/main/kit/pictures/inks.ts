@@ -4,12 +4,13 @@
 import type { RgbaImage } from '../../../shell/shell'
 import type { Area, Rgb } from '../video/colorAreas'
 import { clamp } from './areas'
-import { apart, FAR, NEAR } from './paint'
+import { apart, FAR, median, NEAR } from './paint'
 
 const STRETCHES = 6
 const SAMPLES = 60_000
 export const BOXES = 4096
 const MOST_INKS = 6
+const STAIN = 4
 
 /** Colours are counted in boxes of nearly the same. */
 export const boxOf = (data: Uint8Array, pixel: number) =>
@@ -97,9 +98,15 @@ export function inksIn({ width, data }: RgbaImage, place: WordsPlace): Ink[] {
     ink[middle] = rgb
     for (let at = middle - 1; at >= 0; at--) ink[at] = nextTo(ink[at + 1]!, colors[at]!)
     for (let at = middle + 1; at < STRETCHES; at++) ink[at] = nextTo(ink[at - 1]!, colors[at]!)
-    inks.push(ink)
+    inks.push(levelled(ink))
   }
   return inks
+}
+
+/** One colour all over, if what is behind the words has only stained it here and there. */
+function levelled(ink: Ink): Ink {
+  const usual = [0, 1, 2].map(channel => median(ink.map(color => color[channel]!))) as Rgb
+  return ink.every(color => apart(...color, ...usual) < STAIN) ? ink.map(() => usual) : ink
 }
 
 const byShare = (a: { share: number }, b: { share: number }) => b.share - a.share

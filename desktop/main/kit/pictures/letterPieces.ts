@@ -15,6 +15,8 @@ const INKED = 1.2 * NEAR
 /** In parts of the words' shorter side: how far ink may lie off the words' corners. */
 const BESIDE = 0.1
 const LEAST_CLEAR = 0.4
+/** Of the usual thickness. What is thinner may be a bit of a cloud, and must be as clear again. */
+const SMALL = 0.5
 
 /** Photos have few places that are as even as ink. */
 const EVEN = 12
@@ -70,33 +72,54 @@ function standApart(one: Pieces, other: Pieces, { w, h }: Area): boolean {
 type Pieces = Pick<Lettering, 'letters' | 'isEven'> & { thickness: number }
 
 function letterPieces(picture: RgbaImage, place: WordsPlace, ink: Ink): Pieces {
-  const { area, size } = place
-  const { w, h } = area
+  const { w, h } = place.area
   const off = offInk(picture, place, ink)
   const most = evenness(off)
-  const core = notAbove(off, most)
+  const first = lookAt(notAbove(off, most), off, most, place)
+  const { kept, thickness } = first
+  // White letters run into a white cloud, but it is seldom as even as they are.
+  let { runOut } = first
+  for (let limit = most / 2; limit >= 1 && runOut.includes(1); limit /= 2) {
+    const even = where(runOut, (on, at) => on > 0 && off[at]! <= limit)
+    const next = lookAt(even, off, limit, place, thickness)
+    for (let at = 0; at < kept.length; at++) if (next.kept[at]) kept[at] = 1
+    runOut = next.runOut
+  }
+  const near = distance(kept, w, h)
+  return {
+    letters: where(off, (value, at) => value < INKED && near[at]! <= (first.runOut[at] ? 1 : 2)),
+    isEven: most <= EVEN,
+    thickness,
+  }
+}
+
+/** Which pieces of the ink look like letters, and which ones may hold some, but go on beyond the words. */
+function lookAt(core: Uint8Array, off: Float32Array, most: number, place: WordsPlace, thickness?: number) {
+  const { area, size } = place
+  const { w, h } = area
   const { label, sizes } = pieces(core, w, h)
   const within = distance(notAbove(core, 0), w, h)
   const beside = distance(core, w, h)
-  const [around, clear, beyond] = [0, 1, 2].map(() => new Uint32Array(sizes.length))
+  const [around, clear, beyond, inWords] = [0, 1, 2, 3].map(() => new Uint32Array(sizes.length))
   const thick = new Float32Array(sizes.length)
   for (let y = 3; y < h - 3; y++) {
     for (let x = 3, at = y * w + x; x < w - 3; x++, at++) {
       const own = label[at]!
       if (own > 0) {
         thick[own] = Math.max(thick[own]!, within[at]!)
+        if (place.beside[at] === 0) inWords![own]!++
         if (place.beside[at]! > BESIDE * size - 2) beyond![own]!++
       } else if (Math.round(beside[at]!) === 3) {
         for (const next of [at - 3, at + 3, at - 3 * w, at + 3 * w]) {
           const piece = label[next]!
           if (piece === 0) continue
           around![piece]!++
-          if (off[at]! > most + 3) clear![piece]!++
+          if (off[at]! > Math.max(most + 3, INKED)) clear![piece]!++
         }
       }
     }
   }
-  const usual = usualThickness(thick, sizes)
+  const usual = thickness ?? usualThickness(thick, sizes)
   const isKept = sizes.map(
     (count, piece) =>
       piece > 0 &&
@@ -104,13 +127,14 @@ function letterPieces(picture: RgbaImage, place: WordsPlace, ink: Ink): Pieces {
       beyond![piece] === 0 &&
       thick[piece]! > Math.max(1, 0.12 * usual) &&
       thick[piece]! < 3 * usual &&
-      clear![piece]! > LEAST_CLEAR * around![piece]!,
+      clear![piece]! > (thick[piece]! < SMALL * usual ? 2 : 1) * LEAST_CLEAR * around![piece]!,
   )
-  const kept = where(core, (_, at) => isKept[label[at]!]!)
-  const near = distance(kept, w, h)
+  const isRunOut = sizes.map(
+    (_, piece) => piece > 0 && !isKept[piece] && thick[piece]! > 0.5 * usual && inWords![piece]! > usual ** 2,
+  )
   return {
-    letters: where(off, (value, at) => value < INKED && near[at]! <= 2),
-    isEven: most <= EVEN,
+    kept: where(core, (_, at) => isKept[label[at]!]!),
+    runOut: where(core, (_, at) => isRunOut[label[at]!]!),
     thickness: usual,
   }
 }

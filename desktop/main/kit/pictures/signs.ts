@@ -16,7 +16,7 @@ export function withoutSigns<Some extends Inked>(
   place: WordsPlace,
 ): { words: Some[]; ground: Uint8Array | null } {
   const unframed = inked.map(one => {
-    const frame = widestPiece(one.letters, place)
+    const frame = outerPieces(one.letters, place)
     const others = where(one.letters, (on, at) => on > 0 && !frame[at])
     return holds(frame, others, place) ? { ...one, letters: others } : one
   })
@@ -28,6 +28,21 @@ export function withoutSigns<Some extends Inked>(
     words: unframed.filter((_, index) => !isGround[index]),
     ground: unframed.find((_, index) => isGround[index])?.letters ?? null,
   }
+}
+
+/** All that is not within another piece. Around words with two rims, each word may have a frame of its own. */
+function outerPieces(letters: Uint8Array, { area: { w, h } }: WordsPlace): Uint8Array {
+  const held = enclosed(letters, w, h)
+  const { label, sizes } = pieces(letters, w, h)
+  const isOuter = new Uint8Array(sizes.length)
+  const isOutside = (at: number) => !letters[at] && !held[at]
+  for (let at = 0; at < label.length; at++) {
+    const [x, y] = [at % w, Math.floor(at / w)]
+    const isAtBorder = x === 0 || y === 0 || x === w - 1 || y === h - 1
+    if (isAtBorder || isOutside(at - 1) || isOutside(at + 1) || isOutside(at - w) || isOutside(at + w))
+      isOuter[label[at]!] = 1
+  }
+  return where(letters, (on, at) => on > 0 && isOuter[label[at]!]! > 0)
 }
 
 function widestPiece(letters: Uint8Array, { area: { w, h } }: WordsPlace): Uint8Array {

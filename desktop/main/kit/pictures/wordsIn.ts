@@ -1,5 +1,5 @@
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area } from '../video/colorAreas'
+import type { Area, Rgb } from '../video/colorAreas'
 import { above } from './areas'
 import { distance } from './distances'
 import { edge } from './edge'
@@ -35,12 +35,13 @@ export function wordsIn(
   const { words: found, ground } = wornLetters(seen, place)
   const full = (mask: Uint8Array) =>
     times > 1 ? above(enlarged(Float32Array.from(mask), place.area, area, times), 0.5) : mask
-  const soften = (mask: Uint8Array) => edge(picture, area, full(mask), times + 1, { ink: true })
+  const soften = (mask: Uint8Array, paint: Rgb | null = null) =>
+    edge(picture, area, full(mask), times + 1, { ink: true, paint })
   const words = found && {
     color: found.color,
     isSure: found.isSure,
     wear: times > 1 ? wider(found.wear, times) : found.wear,
-    letters: () => soften(found.letters),
+    letters: () => soften(found.letters, found.color),
     whole: () => soften(found.whole),
   }
   return { words, ground: ground && full(ground) }

@@ -48,6 +48,17 @@ test.each([
     },
   },
   {
+    what: 'two rims, each letter on its own',
+    svg: `${drawn('stroke="#fff" stroke-width="20"')}${drawn('stroke="#14235a" stroke-width="12"')}${drawn('fill="#fff"')}`,
+    wear: {
+      rims: [
+        { color: '#14235a', width: 6 },
+        { color: '#ffffff', width: 4 },
+      ],
+      shadow: null,
+    },
+  },
+  {
     what: 'a wide rim, before a sky',
     svg: `<rect width="320" height="52" fill="#96c3e9"/>${drawn('stroke="#fff" stroke-width="24"')}${drawn('fill="#2c8c3c"')}`,
     wear: { rims: [{ color: '#ffffff', width: 12 }], shadow: null },
@@ -110,6 +121,11 @@ test.each([
   {
     what: 'nothing, with white things behind them',
     svg: `<path d="M40 76H130V120H40ZM150 20L190 20L160 190L140 190Z" fill="#e4e4e4"/>${drawn('fill="#fff"')}`,
+    wear: undefined,
+  },
+  {
+    what: 'nothing, with a cloud that is nearly as white behind them',
+    svg: `<path d="M134 0h66v66h-66z" fill="#fcfcfc"/>${drawn('fill="#fff"')}`,
     wear: undefined,
   },
   {

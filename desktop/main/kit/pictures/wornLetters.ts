@@ -116,7 +116,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   }
   const isBare = rims.length === 0 && !shadow
   // Of bare words the largest part is taken, unless all of it stands on one ground: then that is a label's.
-  const bareShare = isEven ? 0.2 : (0.1 * count(bare)) / bare.length
+  const bareShare = isEven ? 0.2 : ((lettering.isEven ? 0.1 : 0.05) * count(bare)) / bare.length
   const share = isBare ? bareShare : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
   const isSure = !isBare || isEven || columns > MOST_COLUMNS
   const isFlat = isOneInk && ink.every(color => apart(...color, ...ink[0]!) < NEAR / 2)
@@ -182,7 +182,7 @@ function rimsAround(
 ): { rims: Rim[]; isEven: boolean } {
   const most = Math.ceil(THICKEST * size)
   const pixelOf = pixelsOf(picture, area)
-  const pixels: number[][] = Array.from({ length: most + BEYOND + 1 }, () => [])
+  const pixels: number[][] = Array.from({ length: 2 * (most + BEYOND) }, () => [])
   for (let at = 0; at < far.length; at++) pixels[Math.round(far[at]!)]?.push(pixelOf(at))
   const shareOf = (ring: number, [r, g, b]: Rgb) => {
     let on = 0
@@ -206,14 +206,14 @@ function rimsAround(
     const goesOn = (ring: number) =>
       apart(...common[ring]!, ...common[ring - 1]!) < 1.5 * NEAR &&
       shareOf(ring, common[ring]!) > 0.75 * share
-    while (end < most && goesOn(end + 1)) end++
+    while (end - before < most && goesOn(end + 1)) end++
     const color = common[(start + end + 1) >> 1]!
     // A single ring may lie on the joints of a wall.
     const rings = Array.from({ length: BEYOND - 1 }, (_, at) => shareOf(end + 2 + at, color))
     const beyond = Math.max(Math.min(rings[0]!, rings[1]!), median(rings))
     // A panel's light changes across it, so that one colour ends and comes again.
     const comesAgain = rings.at(-1)! > rings[0]! + 0.4
-    if (end >= most || comesAgain || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
+    if (end - before >= most || comesAgain || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
       return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
     rims.push({ color, inner: common[start]!, widthPx: end - before, share })
     before = end
