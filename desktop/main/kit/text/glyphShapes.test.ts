@@ -20,3 +20,21 @@ test('outlined letters that fade from one colour to another are seen whole', asy
   const [red, green, blue] = [1, 3, 5].map(at => Number.parseInt(shapes.at(-1)!.color.slice(at, at + 2), 16))
   expect(red! > 240 && green! > 80 && green! < 200 && blue! < 100).toBe(true)
 })
+
+test.each([
+  { what: 'thin letters', text: 'font-size="40"', blur: 0.9, right: '#101820', width: 117 },
+  {
+    what: 'letters over two colours',
+    text: 'font-size="60" font-weight="bold"',
+    blur: 0.4,
+    right: '#c9993d',
+    width: 203,
+  },
+])('$what are told apart from what is behind them', async ({ text, blur, right, width }) => {
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200">
+    <rect width="220" height="200" fill="#101820"/><rect x="220" width="180" height="200" fill="${right}"/>
+    <text font-family="DejaVu Sans" ${text} x="60" y="130" fill="#2ce1e6">HILTIH</text></svg>`
+  const frame = await sharp(Buffer.from(picture)).removeAlpha().blur(blur).raw().toBuffer()
+  const shapes = glyphs(frame, { width: 400, height: 200 }, { x: 0.12, y: 0.35, w: 0.76, h: 0.35 })
+  expect(shapes.map(({ w }) => w)).toContainEqual(expect.closeTo(width, -0.5))
+})

@@ -1,7 +1,7 @@
 import { connected } from '../../../../shared/pieces'
-import { type Area, type Rgb, rgbHex } from '../video/colorAreas'
+import { type Area, distance, type Rgb, rgbHex } from '../video/colorAreas'
 import type { RgbFrame, Size } from '../video/readFrames'
-import { inkOfLine } from './inkOfLine'
+import { ALIKE, inkOfLine } from './inkOfLine'
 
 /** The box of a line's letters in frame pixels. */
 export type GlyphShape = Area & {
@@ -23,10 +23,16 @@ export function glyphs(frame: RgbFrame, info: Size, line: Area): GlyphShape[] {
   if (box.w < LEAST_BOX[0] || box.h < LEAST_BOX[1]) return []
   const colors = inkOfLine(frame, info.width, box)
   if (!colors) return []
-  const { back, inks } = colors
+  const { backs, inks } = colors
   const [main] = inks as [Rgb]
-  const likeness = inks.map(ink => likenessTo(frame, ink, [back, ...inks.filter(other => other !== ink)]))
-  const shapes = [wayTo(frame, back, main), ...likeness].flatMap((coverage, index) => {
+  const likeness = inks.map(ink =>
+    likenessTo(
+      frame,
+      ink,
+      [...backs, ...inks].filter(other => distance(other, ink) >= ALIKE),
+    ),
+  )
+  const shapes = [wayTo(frame, backs[0]!, main), ...likeness].flatMap((coverage, index) => {
     const shape = shapeIn(info.width, box, coverage)
     return shape ? [{ ...shape, color: rgbHex(inks[Math.max(0, index - 1)]!) }] : []
   })

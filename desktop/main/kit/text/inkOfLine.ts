@@ -1,20 +1,22 @@
 import { type Area, distance, type Rgb } from '../video/colorAreas'
-import { type FlatColor, flatColors } from '../video/flatColors'
+import { eachPixel, type FlatColor, flatColors } from '../video/flatColors'
 import type { RgbFrame } from '../video/readFrames'
 
 /** Letters and what is behind them differ by at least so much. */
 const APART = 60
 /** Colours of a filmed background spread; what is this close counts as the same. */
-const ALIKE = 40
+export const ALIKE = 40
 const RIM_PX = 2
 const LEAST_SHARE = 0.02
 const MOST_INKS = 4
+/** Of the border: less may be a letter that reaches it. */
+const LEAST_BACK = 0.05
 
 /**
- * The colours of a box with some room round a line of text: what is behind it, and what may be letters, the most likely
- * first. Null when nothing stands out.
+ * The colours of a box with some room round a line of text: those behind it, the most frequent first, and what may be
+ * letters, the most likely first. Null when nothing stands out.
  */
-export function inkOfLine(frame: RgbFrame, width: number, box: Area): { back: Rgb; inks: Rgb[] } | null {
+export function inkOfLine(frame: RgbFrame, width: number, box: Area): { backs: Rgb[]; inks: Rgb[] } | null {
   const rim = rimColors(frame, width, box)
   const back = rim[0]?.rgb
   if (!back) return null
@@ -24,7 +26,25 @@ export function inkOfLine(frame: RgbFrame, width: number, box: Area): { back: Rg
     .filter(({ weight }) => weight >= LEAST_SHARE)
     .sort((a, b) => b.weight - a.weight)
     .slice(0, MOST_INKS)
-  return inks.length > 0 ? { back, inks: inks.map(({ rgb }) => rgb) } : null
+    .map(({ rgb }) => rgb)
+  const backs = [back, ...rim.slice(1).flatMap(({ rgb, share }) => (share >= LEAST_BACK ? [rgb] : []))]
+  if (inks.length === 0) inks.push(...(inkOfThin(frame, width, box, backs) ?? []))
+  return inks.length > 0 ? { backs, inks } : null
+}
+
+/** No pixel of thin letters is all theirs: their colour is that of those which are least like what is behind. */
+function inkOfThin(frame: RgbFrame, width: number, box: Area, backs: readonly Rgb[]): [Rgb] | null {
+  const found: { at: number; apart: number }[] = []
+  eachPixel(width, box, at => {
+    const rgb: Rgb = [frame[at]!, frame[at + 1]!, frame[at + 2]!]
+    const apart = Math.min(...backs.map(back => distance(rgb, back)))
+    if (apart >= APART) found.push({ at, apart })
+  })
+  if (found.length < LEAST_SHARE * box.w * box.h) return null
+  const clearest = found.sort((a, b) => b.apart - a.apart).slice(0, Math.ceil(found.length / 4))
+  const mean = (channel: number) =>
+    Math.round(clearest.reduce((sum, { at }) => sum + frame[at + channel]!, 0) / clearest.length)
+  return [[mean(0), mean(1), mean(2)]]
 }
 
 /** Dark outlines often cover more than the thin bright letters inside of them. */
