@@ -13,6 +13,7 @@ export function createAppearance(askSystem: () => boolean) {
     return systemDark
   }
   function change(set: () => void) {
+    if (changes.isEmpty()) return set()
     const before = isDark()
     set()
     if (isDark() !== before) changes.tell()

@@ -78,7 +78,8 @@ export type WindowOptions = {
   heightPx: number
   minWidthPx: number
   minHeightPx: number
-  backgroundColor: string
+  /** As #rrggbb, until the page is drawn. Asked while the browser starts, because the system may take a moment. */
+  backgroundColor: () => string
   /** Kept however often the page changes its own. */
   heldTitle?: string
   /** The folder of the built page, or the address of a page server during development. */

@@ -16,7 +16,7 @@ export const windowOptions = (pageDir: string): WindowOptions => ({
   heightPx: 800,
   minWidthPx: 720,
   minHeightPx: 700,
-  backgroundColor: '#fff',
+  backgroundColor: () => '#ffffff',
   page: { dir: pageDir },
 })
 

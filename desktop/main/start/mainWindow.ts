@@ -11,7 +11,7 @@ export function openMainWindow(
     heightPx: 800,
     minWidthPx: 720,
     minHeightPx: 700,
-    backgroundColor: shell.isDark() ? '#141414' : '#f8f9fb',
+    backgroundColor: () => (shell.isDark() ? '#141414' : '#f8f9fb'),
     heldTitle,
     page,
   })

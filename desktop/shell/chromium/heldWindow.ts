@@ -4,7 +4,7 @@ import { asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { FILES_KEY, LATE_CALL } from '../page/wire'
 import type { WindowOptions } from '../shell'
 import { browserFlags, shutIn } from './browserFlags'
-import { type DevtoolsSession, evaluateIn, startBrowser } from './devtools'
+import { type DevtoolsSession, startBrowser } from './devtools'
 import { findBrowser, profileDirOf } from './findBrowser'
 import { freeProfile } from './freeProfile'
 import { permitPage } from './permitPage'
@@ -25,6 +25,11 @@ export type HeldWindow = {
 
 const ANSWER_MS = 30_000
 const CRASH_PAUSE_MS = 10_000
+
+function rgbOf(color: string) {
+  const [r, g, b] = [1, 3, 5].map(at => Number.parseInt(color.slice(at, at + 2), 16))
+  return { r, g, b }
+}
 
 /** A window in a browser of its own that we hold by its debugging pipe. */
 export async function openHeldWindow(options: {
@@ -48,7 +53,8 @@ export async function openHeldWindow(options: {
   const browser = await startBrowser(program, [
     ...browserFlags(profileDir),
     ...shutIn(options.port),
-    '--enable-features=BlockingFocusWithoutUserActivation', // the page's rules use it
+    // The page's rules use the first. A process of its own for the network, which here ends at our server, comes late.
+    '--enable-features=BlockingFocusWithoutUserActivation,NetworkServiceInProcess2',
     '--test-type', // no bar about the flags above
     '--class=Lumaquill',
     '--disk-cache-size=200000000',
@@ -132,12 +138,10 @@ export async function openHeldWindow(options: {
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: LATE_CALL }),
     options.theme !== 'system' && setTheme(options.theme),
+    session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgbOf(window.backgroundColor()) }),
+    // At once, so that it takes the place of the first address, which is never answered.
+    session.send('Page.navigate', { url: origin + options.startPath }),
   ])
-  // While the first address is still loading it would win over the next one, and the window would stay empty.
-  const isThere = () =>
-    evaluateIn(session, `location.origin === ${JSON.stringify(origin)}`).catch(() => false)
-  while (!(await isThere())) await Promise.race([wait(5), failure])
-  await evaluateIn(session, `location.replace(${JSON.stringify(origin + options.startPath)})`)
 
   return {
     session,

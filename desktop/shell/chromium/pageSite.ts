@@ -32,7 +32,6 @@ export function createPageSite(options: {
   const windowKeys = new Map<string, string>()
   let source: WindowOptions['page'] = { dir: '' }
   let rules = ''
-  let background = '#fff'
   const accept = createSockets(MAX_MESSAGE_BYTES)
 
   const site: Site = {
@@ -41,10 +40,7 @@ export function createPageSite(options: {
       if (isForeign(request)) return void request.socket.destroy()
       switch (url.pathname) {
         case '/-/start':
-          response.writeHead(200, { 'content-type': 'text/html', 'content-security-policy': rules })
-          return void response.end(
-            `<!doctype html><title>Lumaquill</title><body style="background:${background}">`,
-          )
+          return // the window waits here until it is sent to its page
         case '/-/bridge.js':
           response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-cache' })
           return void response.end(options.bridgeScript)
@@ -119,9 +115,8 @@ export function createPageSite(options: {
 
   return {
     site,
-    setPage(page: WindowOptions['page'], ry: WindowSetting['ry'], backgroundColor: string) {
+    setPage(page: WindowOptions['page'], ry: WindowSetting['ry']) {
       source = page
-      background = backgroundColor
       rules = contentRules(origin, ry, 'address' in page)
     },
     /** A path that opens the window once. */

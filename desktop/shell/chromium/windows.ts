@@ -68,7 +68,7 @@ export function createWindows(options: {
         heldTitle: window.heldTitle ?? null,
       }
       const startPath = () => pageSite.startPath(id, setting)
-      pageSite.setPage(window.page, options.ry.places, window.backgroundColor)
+      pageSite.setPage(window.page, options.ry.places)
 
       const end = () => {
         if (!open.delete(id)) return
