@@ -35,7 +35,7 @@ beforeAll(async () => {
     <text x="90" y="120" font-family="Liberation Serif" font-weight="700" font-size="72" fill="#ffe14d">Golden Hour</text>
     <text x="92" y="170.5" font-family="Liberation Serif" font-style="italic" font-size="34" fill="#fff">by the river</text>
     <text x="330" y="50" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff">Salt &amp; <tspan fill="#e03020">Pepper</tspan></text>
-    <rect width="300" height="62" fill="#b4c0bc"/><text x="30" y="46" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">Jonas Weber</text></svg>`
+    <rect width="300" height="62" fill="#b4c0bc"/><text x="30" y="46" font-family="Liberation Sans" font-weight="700" font-size="36" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">Jonas <tspan fill="#ffe000">Weber</tspan></text></svg>`
   await sharp(Buffer.from(title)).png().toFile(join(dir, 'title.png'))
   const loop = ['-loop', '1', '-framerate', '10', '-t', '1', '-i', join(dir, 'title.png')]
   await run(ffmpegPath(), ['-v', 'error', ...loop, '-crf', '4', '-pix_fmt', 'yuv420p', join(dir, 'v.mp4')])
@@ -135,7 +135,7 @@ test('letters are told apart from what has their colour, and from what the reade
   const white = { turn: 0, ink: [255, 255, 255] }
   const lines = [
     { text: 'Salt&Pepper', x: 451, y: 38, length: 246, height: 42, ...white },
-    { text: 'Jonas Weber', x: 135, y: 34, length: 222, height: 42, ...white },
+    { text: 'Jonas Weber', x: 135, y: 34, length: 222, height: 42, ...white, turn: 0.04 },
   ]
   const fonts = ['Liberation Sans', 'Liberation Serif', 'DejaVu Sans'].map(family => ({ family }))
   const { json } = await look(await letterCode({ lines, fonts, weights: [400, 700] }))
@@ -143,9 +143,10 @@ test('letters are told apart from what has their colour, and from what the reade
   expect(found).toMatchObject({ text: 'Salt & Pepper', family: 'Liberation Sans', weight: 700 })
   expect(found!.size).toBeCloseTo(36, -0.4)
   expect(found!.score).toBeGreaterThan(0.85)
-  // The wall behind them is nearly as light.
+  // The wall behind them is nearly as light, one word has another colour, and the line is level.
+  expect(outlined).toMatchObject({ family: 'Liberation Sans', weight: 700, turn: 0 })
   expect(outlined!.size).toBeCloseTo(36, -0.4)
-  expect(outlined!.score).toBeGreaterThan(0.8)
+  expect(outlined!.score).toBeGreaterThan(0.9)
 
   const gone = { lines: lines.slice(1), fonts: [{ family: 'No such font', isFace: true }], weights: [400] }
   const other = await look(await letterCode(gone))

@@ -11,7 +11,7 @@ import type { Appearance, SeenStyle, Span } from './appearances'
 import type { Film } from './film'
 import type { Fitted, FittedLine, LetterAsk } from './letters/letterAsk'
 import { letterCode } from './letters/letterCode'
-import { boxOf, lookOfLetters, medianColour, type Plate } from './letters/letterLook'
+import { boxOf, fillOf, lookOfLetters, medianColour, type Plate } from './letters/letterLook'
 import {
   type Letters,
   piecesOf,
@@ -165,6 +165,14 @@ export async function seeLetters(
   const resting = steadyOf(main, letters)
   resting.catch(() => {}) // told when it is waited for
   const highlight = isMixed ? null : await seeHighlight(film, writing.area, pixels, spoken)
+  if (highlight) {
+    // What was looked at may have been lit.
+    const plain = pixels
+      .flat()
+      .filter(word => colourGap(medianColour(picture!, word), highlight.base) < otherInk)
+    const { base } = highlight
+    look.fill = plain.length > 0 ? fillOf(picture!, plain.flat(), widest.size) : [base, base]
+  }
   const wordInks = pixels.map((words, index) =>
     highlight ? null : inksOf(words, inks[index]!, own => medianColour(picture!, own)),
   )
@@ -277,10 +285,7 @@ export async function seeLetters(
     }
   }
 
-  const { plate, stroke, shadow } = look
-  // What was looked at may have been lit.
-  const fill =
-    highlight && highlight.base !== look.fill[0] ? ([highlight.base, highlight.base] as const) : look.fill
+  const { fill, plate, stroke, shadow } = look
   const sides = standing.flatMap(line => [line.midX - line.width / 2, line.midX + line.width / 2])
   const baselines = standing.map(line => line.midY + line.size * 0.36)
   const [left, right] = [Math.min(...sides) - writing.area.x, Math.max(...sides) - writing.area.x]
@@ -323,7 +328,7 @@ export async function seeLetters(
     by: order?.by ?? 'all',
     every: order?.every ?? 0,
     ...place,
-    turn: writing.lines[0]!.turn + (motion?.rest.turn ?? 0),
+    turn: lines[0]!.turn + (motion?.rest.turn ?? 0),
     width: Math.max(film.width * 0.92, ...lines.map(line => line.width + 2)),
     enter: motion?.enter ?? noMove,
     leave: motion?.leave ?? noMove,

@@ -5,14 +5,18 @@
 import { EXACT, inkBox, NEARLY_LEVEL } from '../../../../in-page/letters/pen'
 import { EM, fontOf, loadFonts, middleOf, pen, take } from './drawnWords'
 import { type FoundLine, facesFor, fitLine } from './fitLine'
-import type { Fitted, FittedLine, LetterAsk, PageFrame } from './letterAsk'
+import type { Fitted, FittedLine, LetterAsk, LetterLine, PageFrame } from './letterAsk'
 
 /** Lines of one piece of writing mostly share their font, and small ones do not tell it well. */
 const ownFaceLead = 0.03
 
 export async function fitLetters([frame]: [PageFrame], ask: LetterAsk): Promise<Fitted> {
   await loadFonts(ask.fonts)
-  const found = ask.lines.map(line => fitLine(frame, line, facesFor(ask, line.text)))
+  const found = ask.lines.map(line =>
+    slopesOf(line)
+      .map(turn => fitLine(frame, { ...line, turn }, facesFor(ask, line.text)))
+      .reduce((one, other) => (other.fit.score > one.fit.score ? other : one)),
+  )
   const main = found.reduce((one, other) => (other.line.length > one.line.length ? other : one))
   const alike = found.map(own => {
     if (JSON.stringify(own.fit.face) === JSON.stringify(main.fit.face)) return own
@@ -29,6 +33,10 @@ export async function fitLetters([frame]: [PageFrame], ask: LetterAsk): Promise<
   for (let at = 3; at < data.length; at += 4) mask += String.fromCharCode(data[at]!)
   return { lines, mask: btoa(mask), width: frame.width, height: frame.height }
 }
+
+/** The corners of a short word tell little about its slope: a letter below the line is enough to move one. */
+const slopesOf = ({ turn, length, height }: LetterLine) =>
+  turn !== 0 && Math.abs(turn) * length < height * 0.25 ? [turn, 0] : [turn]
 
 /** Where the line lies in the video. It is drawn there as well. */
 function placed(

@@ -7,7 +7,7 @@ import { compareTo, type Paint, type Patch, PLAIN } from './patch'
 
 /** What was taken for the ink may be the outline: the colour that is shaped most like words wins. */
 export function inkOf(line: LetterLine, patch: Patch, isKnown: boolean): number[] {
-  const tried = (isKnown ? [line.ink] : [line.ink, ...commonIn(patch)]).map(ink => ({
+  const tried = (isKnown ? [line.ink] : [line.ink, ...commonIn(patch, 4)]).map(ink => ({
     ink,
     score: scoreWith(line, patch, ink),
   }))
@@ -30,20 +30,23 @@ export function paintOf(
     paint,
     score: Math.max(...texts.map(text => scoreWith({ ...line, text }, patch, ink, paint))),
   })
-  const common = commonIn(patch)
-  const isApart = (other: number[]) =>
-    other.some((value, channel) => Math.abs(value - line.ink[channel]!) > LEAST_APART)
+  const likest = (paints: ReturnType<typeof scored>[]) =>
+    paints.reduce((one, other) => (other.score > one.score ? other : one))
+  // A single word may have the second colour.
+  const common = commonIn(patch, 8).filter(other =>
+    other.some((value, channel) => Math.abs(value - line.ink[channel]!) > LEAST_APART),
+  )
   const plain = scored(line.ink, PLAIN)
   plain.score += OTHER_LEAD
-  return [
-    plain,
-    ...[line.ink, ...common.filter(isApart)].map(ink => scored(ink, { ...PLAIN, isOutlined: true })),
-    ...common.filter(isApart).map(second => scored(line.ink, { ...PLAIN, second })),
-  ].reduce((one, other) => (other.score > one.score ? other : one))
+  const outlined = [line.ink, ...common.slice(0, 3)].map(ink => scored(ink, { ...PLAIN, isOutlined: true }))
+  const one = likest([plain, ...outlined])
+  if (common.length === 0) return one
+  const two = likest(common.map(second => scored(line.ink, { second, isOutlined: true })))
+  return likest([one, scored(line.ink, { ...two.paint, isOutlined: false }), two])
 }
 
 /** The colours that most of the line's middle has. */
-function commonIn(patch: Patch): number[][] {
+function commonIn(patch: Patch, count: number): number[][] {
   const bins = new Map<number, number[]>()
   const [top, bottom] = [Math.floor(patch.height * 0.3), Math.ceil(patch.height * 0.7)]
   for (let at = top * patch.width; at < bottom * patch.width; at++) {
@@ -54,8 +57,8 @@ function commonIn(patch: Patch): number[][] {
   }
   return [...bins.values()]
     .sort((a, b) => b[0]! - a[0]!)
-    .slice(0, 4)
-    .map(([count, red, green, blue]) => [red! / count!, green! / count!, blue! / count!])
+    .slice(0, count)
+    .map(([pixels, ...sums]) => sums.map(sum => sum / pixels!))
 }
 
 const plain: Face = { family: 'Arial', weight: 700, italic: false, isKerned: true }

@@ -39,22 +39,27 @@ export function medianColour(picture: Raster, pixels: number[]): Rgb {
   return [channel(0), channel(1), channel(2)]
 }
 
+/** The colours of the letters above and below. */
+export function fillOf(picture: Raster, inside: number[], size: number): [Rgb, Rgb] {
+  const rows = inside.map(pixel => Math.floor(pixel / picture.widthPx))
+  const middle = median([...rows])
+  const colourWhere = (isThere: (row: number) => boolean) =>
+    medianColour(
+      picture,
+      inside.filter((_, index) => isThere(rows[index]!)),
+    )
+  const upper = colourWhere(row => row < middle - size * 0.08)
+  const lower = colourWhere(row => row > middle + size * 0.08)
+  const whole = medianColour(picture, inside)
+  return colourGap(upper, lower) > 26 ? [upper, lower] : [whole, whole]
+}
+
 export function lookOfLetters(letters: Letters): LetterLook {
   const { picture, mask, size } = letters
   const { widthPx } = picture
   const inside = pixelsWhere(mask, cover => cover > 250)
-  const rows = inside.map(pixel => Math.floor(pixel / widthPx))
-  const middle = median([...rows])
-  const upper = medianColour(
-    picture,
-    inside.filter((_, index) => rows[index]! < middle - size * 0.08),
-  )
-  const lower = medianColour(
-    picture,
-    inside.filter((_, index) => rows[index]! > middle + size * 0.08),
-  )
   const whole = medianColour(picture, inside)
-  const fill: [Rgb, Rgb] = colourGap(upper, lower) > 26 ? [upper, lower] : [whole, whole]
+  const fill = fillOf(picture, inside, size)
 
   const far = Math.ceil(size * 0.45)
   const distance = distances(mask, widthPx, far)
