@@ -42,7 +42,8 @@ export function paintOf(
   const one = likest([plain, ...outlined])
   if (common.length === 0) return one
   const two = likest(common.map(second => scored(line.ink, { second, isOutlined: true })))
-  return likest([one, scored(line.ink, { ...two.paint, isOutlined: false }), two])
+  const other = likest([two, scored(line.ink, { ...two.paint, isOutlined: false })])
+  return other.score > one.score + SECOND_LEAD ? other : one
 }
 
 /** The colours that most of the line's middle has. */
@@ -74,6 +75,8 @@ function scoreWith(line: LetterLine, patch: Patch, ink: number[], paint = PLAIN)
 
 const LEAST_APART = 90
 const OTHER_LEAD = 0.1
+/** The edges of letters have the mixture of their colour and the outline's, and belong to the letters in part. */
+const SECOND_LEAD = 0.06
 
 /**
  * The colour of the letters in the upper and the lower half of where they now seem to be. Unless they fit, what lies
