@@ -98,7 +98,7 @@ export function createCovers(
     const { element, rect, area, isSolid } = shapes[index]!
     const shape = shapeAt(index)
     const { w, h } = area
-    const size = Math.max(3, Math.min(rect.w, rect.h))
+    const size = Math.max(3, Math.min(rect.w, rect.h / Math.max(1, element.lines ?? 1)))
     const countsAsSolid = isSolid && !isBare(index, shape)
     const mask = countsAsSolid ? maskOf(index, shape) : null
     if (mask && whole.includes(mask)) {
@@ -201,14 +201,16 @@ export function createCovers(
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
     const first = coverOver(estimate(null))
-    if (first.paint) {
-      const cover = { area, ...coverOver(estimate(first.paint, element.words ? first.alpha : undefined)) }
-      return element.words ? shaded(picture, cover, size) : cover
-    }
-    // Over a rough picture nearly everything is off the colours behind the words.
+    const painted = first.paint
+      ? coverOver(estimate(first.paint, element.words ? first.alpha : undefined))
+      : first
+    const cover = { area, ...painted }
+    // Over a rough picture nearly everything is off the colours behind the words; beside a sign's border, too little is.
     const letters = found?.letters()
-    const isRough = letters && coveredBy(first.alpha) > 1.6 * coveredBy(letters)
-    return isRough ? shaded(picture, { area, ...first, alpha: letters }, size) : { area, ...first }
+    const more = letters ? coveredBy(painted.alpha) / coveredBy(letters) : 1
+    if (letters && (more < 0.9 || (!first.paint && more > 1.6)))
+      return shaded(picture, { ...cover, alpha: letters }, size)
+    return element.words && first.paint ? shaded(picture, cover, size) : cover
   }
 
   /** What lies in front of an element, over an area. */

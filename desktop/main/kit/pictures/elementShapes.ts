@@ -11,6 +11,8 @@ export type CutterElement = {
   id: string
   /** Whether it carries a text. */
   words: boolean
+  /** Of that text; one unless told. */
+  lines?: number
   solid: boolean
   box: Box
   outline?: Outline

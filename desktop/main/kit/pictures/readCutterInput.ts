@@ -26,8 +26,9 @@ export async function readCutterInput(
   for (const { id, x, y, w, h, files } of (readJson(join(dir, 'around.json')) ?? []) as AroundEntry[])
     around[id] = await Promise.all(files.map(name => readMask(name, { x, y, width: w, height: h })))
 
-  const asked = elements
-    .filter(isCutOut)
-    .map(({ id, text, solid = false, box, outline }) => ({ id, words: text !== null, solid, box, outline }))
+  const asked = elements.filter(isCutOut).map(({ id, text, solid = false, box, outline }) => {
+    const lines = text?.split('\n').filter(line => line.trim()).length
+    return { id, words: text !== null, lines, solid, box, outline }
+  })
   return { picture, elements: asked, whole, around }
 }

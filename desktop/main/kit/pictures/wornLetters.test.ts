@@ -175,6 +175,30 @@ test.each([
   expect(wrong).toBeLessThan(0.01 * truth.filter(value => value > 0).length)
 })
 
+test('small words in many lines come off a photo, and nothing between them', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'worn-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const file = join(home, 'picture.png')
+  const words = [0, 1, 2, 3, 4, 5].flatMap(line =>
+    [0, 1, 2, 3].map(word =>
+      drawn(`fill="#fff" transform="translate(${word * 70} ${line * 29}) scale(.28)"`),
+    ),
+  )
+  const fence = '<path d="M20 0H50V200H20ZM90 0H110V200H90ZM170 0H230V200H170Z" fill="#182a10"/>'
+  await drawing(GROUND + fence + words.join('')).toFile(file)
+  const dir = join(home, 'elements')
+  await readPicture({ file, dir, longest: 320 })
+  const text = Array(6).fill('HLE HLE HLE HLE').join('\n')
+  await cutPicture({ dir, elements: [{ ...elementAt('E1', [14, 14, 286, 188]), text }], alone: true })
+
+  const { x, y, width, height } = (readJson(join(dir, 'cuts.json')) as ElementCuts).cuts.E1!
+  const letters = await sharp(cutFile(dir, 'E1')).extractChannel(3).raw().toBuffer()
+  const part = { left: x, top: y, width, height }
+  const truth = await drawing(words.join('')).extract(part).extractChannel(3).raw().toBuffer()
+  const wrong = letters.filter((value, at) => Math.abs(value - truth[at]!) > 128).length
+  expect(wrong).toBeLessThan(0.03 * truth.filter(value => value > 128).length)
+})
+
 test('a soft shadow on a card leaves the card and lies on it again', async () => {
   const home = mkdtempSync(join(tmpdir(), 'worn-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))

@@ -118,7 +118,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   // Of bare words the largest part is taken, unless all of it stands on one ground: then that is a label's.
   const bareShare = isEven ? 0.2 : ((lettering.isEven ? 0.1 : 0.05) * count(bare)) / bare.length
   const share = isBare ? bareShare : Math.max(rims[0]?.share ?? 0, shadow?.share ?? 0)
-  const isSure = !isBare || isEven || columns > MOST_COLUMNS
+  const isSure = !isBare || (lettering.isEven && (isEven || columns > MOST_COLUMNS))
   const isFlat = isOneInk && ink.every(color => apart(...color, ...ink[0]!) < NEAR / 2)
   return { wear, letters: bare, whole, color: isFlat ? ink[ink.length >> 1]! : null, isSure, share }
 }
