@@ -161,10 +161,10 @@ function isFlush({ box }: Occurrence, { box: other }: Occurrence): boolean {
 }
 const FLUSH = 0.02
 
-/** The colours that most of the lines have. */
+/** The colours that most of the lines have. Small letters are mixed with what lies around them. */
 function usualLook(lines: Occurrence[]): Pick<Style, 'ink' | 'plate'> {
   const alike = (line: Occurrence) =>
-    lines.filter(({ ink }) => colourName(ink) === colourName(line.ink)).length
+    lines.reduce((sum, { ink, box }) => sum + (colourName(ink) === colourName(line.ink) ? box.height : 0), 0)
   const { ink, plate } = lines.reduce((best, line) => (alike(line) > alike(best) ? line : best))
   return { ink, plate }
 }
@@ -223,7 +223,8 @@ function describe(styles: Style[], shapes: Shape[], about: About): SeenSegment[]
   return kept.map((one, index) => {
     const colour = colourName(one.ink)
     const title = unique(titles, `${colourWord(colour, about.names)}${nouns[about.names][one.kind]}`)
-    const lines = one.lines.map(line => ({
+    const inOrder = one.lines.toSorted((a, b) => a.first - b.first || a.box.y - b.box.y)
+    const lines = inOrder.map(line => ({
       text: line.text,
       ...spanOf(line, about),
       box: line.box,

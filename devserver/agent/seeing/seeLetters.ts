@@ -46,6 +46,8 @@ const clearLead = 0.1
 const leastFound = 0.4
 const longestFade = 0.6
 const mostShared = 0.1
+/** Of the letters' size. Less is the space that letters have of their own. */
+const unevenRoom = 0.25
 
 export async function seeLetters(
   hand: Hand,
@@ -142,11 +144,31 @@ export async function seeLetters(
     empty: behind[free] ? turned(behind[free]).picture : null,
     size: widest.size,
   })
+  if (look.plate && isCut(look.plate)) look.plate = (await wholePlate()) ?? look.plate
   const pixels = wordPixels(letters)
   const inks = pixels.map(words => medianColour(picture!, words.flat()))
   const mainInk = inks[lines.indexOf(widest)]!
   const isMixed = inks.some(ink => colourGap(ink, mainInk) > otherInk)
   if (isMixed) look.fill = [mainInk, mainInk]
+  function isCut({ box }: Plate) {
+    const { w } = writing.area
+    return w < film.width && (box.left <= 0 || box.right >= w)
+  }
+  /** A bar may reach much further than the names on it. */
+  async function wholePlate(): Promise<Plate | null> {
+    const { area } = writing
+    const wide = { ...area, x: 0, w: film.width }
+    const whole = new Uint8Array(wide.w * wide.h)
+    for (let y = 0; y < area.h; y++)
+      whole.set(mask.subarray(y * area.w, (y + 1) * area.w), y * wide.w + area.x)
+    const frames = await film.close(empty === undefined ? [settled] : [settled, empty], wide)
+    const [seen, bare] = frames.map(frame =>
+      upright(frame, whole, { x: middle.x, y: centre.y }, lines[0]!.turn),
+    )
+    const { plate } = lookOfLetters({ ...seen!, empty: bare?.picture ?? null, size: widest.size })
+    const { left, right } = plate?.box ?? { left: 0, right: 0 }
+    return plate && { ...plate, box: { ...plate.box, left: left - area.x, right: right - area.x } }
+  }
   /** Lines that stand in the same order again have the same looks again. */
   const withOwnLooks = (cued: SeenLine[]): SeenLine[] =>
     cued.length !== lines.length
@@ -397,15 +419,21 @@ function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
 }
 
 /** Between the letters and the sides of their plate, from the first baseline to the last. */
-const roomIn = (
+function roomIn(
   { box, round }: Plate,
   letters: { left: number; right: number; first: number; last: number; size: number },
-) => ({
-  beside: (letters.left - box.left + box.right - letters.right) / 2,
-  above: letters.first - letters.size * 0.73 - box.top,
-  below: box.bottom - letters.last,
-  round,
-})
+) {
+  const [left, right] = [letters.left - box.left, box.right - letters.right]
+  const beside = (left + right) / 2
+  const isEven = Math.abs(left - right) < letters.size * unevenRoom
+  return {
+    left: isEven ? beside : left,
+    right: isEven ? beside : right,
+    above: letters.first - letters.size * 0.73 - box.top,
+    below: box.bottom - letters.last,
+    round,
+  }
+}
 
 const meanScore = ({ lines }: Letters) => lines.reduce((sum, { score }) => sum + score, 0) / lines.length
 

@@ -185,8 +185,8 @@ ${when(
   `
   const plate = part('plate')
   const [left, right] = [
-    Math.min(...lines.map(line => line.left)) - plate('beside'),
-    Math.max(...lines.map(line => line.left + line.width)) + plate('beside'),
+    Math.min(...lines.map(line => line.left)) - plate('left'),
+    Math.max(...lines.map(line => line.left + line.width)) + plate('right'),
   ]
   const [top, bottom] = [
     Math.min(...lines.map(line => line.baseline - line.size * 0.73)) - plate('above'),
@@ -305,9 +305,9 @@ ${when(
             since < (all[index + 1]?.at ?? Infinity) && (
               <rect
                 key={index}
-                x={piece.left - box('beside')}
+                x={piece.left - box('left')}
                 y={piece.baseline - piece.size * 0.73 - box('above')}
-                width={piece.width + 2 * box('beside')}
+                width={piece.width + box('left') + box('right')}
                 height={piece.size * 0.73 + box('above') + box('below')}
                 rx={box('border-radius')}
                 fill={box('background')}

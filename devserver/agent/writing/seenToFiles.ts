@@ -27,7 +27,7 @@ type Seen = {
   cues: (Omit<SeenCue, 'lines'> & { lines: object[] })[]
 }
 /** Room around the letters. */
-type Box = { color: string; beside: number; above: number; below: number; round: number }
+type Box = { color: string; left: number; right: number; above: number; below: number; round: number }
 export type SeenLetters = Omit<Seen, 'cues'> & {
   cues: SeenCue[]
   font: Font
@@ -101,7 +101,8 @@ const words = {
       turn: 'Turn',
       file: 'Picture',
       blur: 'Softness',
-      beside: 'Room beside',
+      left: 'Room on the left',
+      right: 'Room on the right',
       above: 'Room above',
       below: 'Room below',
       'border-radius': 'Round corners',
@@ -155,7 +156,8 @@ const words = {
       turn: '旋转',
       file: '图片',
       blur: '模糊',
-      beside: '左右留白',
+      left: '左侧留白',
+      right: '右侧留白',
       above: '上方留白',
       below: '下方留白',
       'border-radius': '圆角',
@@ -173,9 +175,19 @@ const words = {
 
 const units: Record<string, string> = {
   ...Object.fromEntries(
-    ['font-size', 'x', 'y', 'width', 'height', 'blur', 'beside', 'above', 'below', 'border-radius'].map(
-      name => [name, 'px'],
-    ),
+    [
+      'font-size',
+      'x',
+      'y',
+      'width',
+      'height',
+      'blur',
+      'left',
+      'right',
+      'above',
+      'below',
+      'border-radius',
+    ].map(name => [name, 'px']),
   ),
   ...Object.fromEntries(['seconds', 'fade', 'every'].map(name => [name, 's'])),
   'letter-spacing': 'em',
@@ -317,9 +329,10 @@ export function letterFiles(seen: SeenLetters, names: Language): EffectFiles {
   return filesOf({ ...seen, cues: own.cues }, names, tokens, styles, sources)
 }
 
-const boxStyles = ({ beside, above, below, round }: Box, background: string): JsonRecord => ({
+const boxStyles = ({ left, right, above, below, round }: Box, background: string): JsonRecord => ({
   background,
-  beside: rounded(beside),
+  left: rounded(left),
+  right: rounded(right),
   above: rounded(above),
   below: rounded(below),
   'border-radius': rounded(round, 0),
