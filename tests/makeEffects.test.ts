@@ -7,11 +7,13 @@ import type { DrivenApp } from '../tools/drive'
 import { withSignedInApp } from '../tools/signedIn'
 import { placeClaude } from './placeClaude'
 
-/** A title that comes and goes. */
+/** A title that comes and goes, on a bar that reaches far beyond it. */
 function drawVideo(file: string) {
-  const title = `drawtext=text=SALE:fontsize=60:fontcolor=yellow:x=(w-tw)/2:y=40:enable='between(t,0.4,1.6)'`
-  const source = ['-f', 'lavfi', '-i', 'color=0x205080:s=320x180:d=2:r=15']
-  execFileSync('ffmpeg', ['-v', 'error', ...source, '-vf', title, '-pix_fmt', 'yuv420p', file])
+  const shown = `enable='between(t,0.4,1.6)'`
+  const bar = `drawbox=x=30:y=110:w=440:h=50:color=0xa02030:t=fill:${shown}`
+  const title = `drawtext=text=SALE:fontsize=32:fontcolor=yellow:x=46:y=124:${shown}`
+  const source = ['-f', 'lavfi', '-i', 'color=0x205080:s=480x180:d=2:r=15']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, '-vf', `${bar},${title}`, '-pix_fmt', 'yuv420p', file])
 }
 
 const has = (uiId: string) => `(document.querySelector('[data-ui-id="${uiId}"]') !== null)`
