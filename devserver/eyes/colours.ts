@@ -25,7 +25,8 @@ export function inkOf(picture: Raster, box: Box): { ink: Rgb; plate?: Rgb } {
   })
   const rim = binsOf(picture, grown(0), grown(-edge))
   const outside = binsOf(picture, grown(box.height * 0.9), grown(box.height * 0.6))
-  const ink = inkIn(picture, box, rim)
+  // Letters that fill their box are found within its rim, but not across it.
+  const ink = inkIn(picture, box, binsOf(picture, grown(edge / 2), grown(-edge / 2)))
   const [rimColour, rimShare] = mainOf(rim)
   const isPlate = rimShare > 0.6 && near(outside, keyOf(rimColour)) / Math.max(1, outside.total) < 0.3
   return { ink, ...(isPlate && colourGap(ink, rimColour) > 40 && { plate: rimColour }) }
@@ -67,12 +68,17 @@ function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, rim: Bins): Rgb {
   const pixels = Array.from({ length: width * height }, (_, pixel) => colourAt(pixel))
   return insideOf(
     most.colour,
-    candidates.slice(1, MOST_COLOURS).map(({ colour }) => colour),
+    candidates
+      .slice(1, MOST_COLOURS)
+      .filter(({ weight }) => weight > most.weight * LEAST_WEIGHT)
+      .map(({ colour }) => colour),
     { pixels, width },
   )
 }
 
 const MOST_COLOURS = 12
+/** What shines through letters stands out far less than they do. */
+const LEAST_WEIGHT = 0.1
 const SAME_INK = 56
 
 /** An outline may cover more than its letters, but it lies around them, and they never around it. */

@@ -24,6 +24,11 @@ const outlined = (text: string, y = 330) =>
 const lowerThird = (x: number) =>
   `<g transform="translate(${x})"><rect y="270" width="300" height="44" fill="#1030aa"/><text x="14" y="300" font-family="sans-serif" font-weight="700" font-size="24" fill="#fff">Anna Berg Stockholm</text></g>`
 
+/** Dark things reach into the room of a paler title, and stay when it goes. */
+const overCaps = (isThere: boolean) =>
+  `<rect width="640" height="360" fill="#b0aca4"/>${isThere ? '<text x="320" y="122" font-family="sans-serif" font-weight="700" font-size="40" text-anchor="middle" fill="#30d030">Fresh bottles</text>' : ''}
+  ${[190, 410].map(x => `<rect x="${x}" y="112" width="20" height="60" fill="#0a1060"/>`).join('')}`
+
 const words = ['never', 'stop', 'moving', 'because', 'nothing', 'waits']
 
 type Shown = { name: string; every: number; until: number; at: (seconds: number) => string; lines: unknown[] }
@@ -56,6 +61,15 @@ test.each<Shown>([
     until: 180,
     at: t => (t % 60 > 20 && t % 60 < 24 ? outlined(`Part ${1 + Math.floor(t / 60)}`, 180) : ''),
     lines: [1, 2, 3].map(part => ({ text: `Part ${part}` })),
+  },
+  {
+    name: 'a title goes, though dark things before which it stood stay',
+    every: 0.2,
+    until: 5,
+    at: t => overCaps(t > 1 && t < 4),
+    lines: [
+      { text: 'Fresh bottles', from: near(1), to: near(4), color: expect.stringMatching(/^#3.[CD].3.$/) },
+    ],
   },
   { name: 'a video without any', every: 0.2, until: 6, at: () => '', lines: [] },
 ])('$name', async ({ name, every, until, at, lines }) => {

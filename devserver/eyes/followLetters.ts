@@ -37,7 +37,8 @@ export async function readStrokes(file: string): Promise<Strokes> {
 }
 
 type Mark = { x: number; y: number; value: number }
-type Print = { xs: Int16Array; ys: Int16Array; values: Int8Array }
+/** `most`: what stands out by more is no more letter for that, but often something dark behind them. */
+type Print = { xs: Int16Array; ys: Int16Array; values: Int8Array; most: number }
 
 /** The pixels of the box that stand out most, and the room beside it: "for" is not the middle of "before". */
 function printOf({ widthPx, heightPx, values }: Strokes, box: Box): Print {
@@ -60,7 +61,9 @@ function printOf({ widthPx, heightPx, values }: Strokes, box: Box): Print {
     ...someOf(letters.slice(0, letters.length / 2), MOST_MARKS),
     ...someOf(beside, MOST_MARKS / 4),
   ]
+  const heights = kept.map(({ value }) => Math.abs(value)).sort((a, b) => a - b)
   return {
+    most: 1.5 * (heights[kept.length >> 1] ?? 0),
     xs: Int16Array.from(kept, ({ x }) => x),
     ys: Int16Array.from(kept, ({ y }) => y),
     values: Int8Array.from(kept, ({ value }) => value),
@@ -77,11 +80,13 @@ const LEAST_INSIDE = 0.3
 
 /** 1 where the same letters stand there, about 0 where others or none do. */
 function likeness(print: Print, { widthPx, heightPx, values }: Strokes, { right, down }: Place): number {
+  const { most } = print
+  const within = (value: number) => Math.max(-most, Math.min(most, value))
   let [inside, both, own, other] = [0, 0, 0, 0]
   for (let mark = 0; mark < print.values.length; mark++) {
     const [x, y] = [print.xs[mark]! + right, print.ys[mark]! + down]
     if (x < 0 || y < 0 || x >= widthPx || y >= heightPx) continue
-    const [a, b] = [print.values[mark]!, values[y * widthPx + x]!]
+    const [a, b] = [within(print.values[mark]!), within(values[y * widthPx + x]!)]
     inside++
     both += a * b
     own += a * a

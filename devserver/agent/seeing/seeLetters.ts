@@ -225,7 +225,10 @@ export async function seeLetters(
           ...(!highlight && { arrivals: moments => seeArrivals(film, letters, rimPx, moments) }),
           maySway: kind !== 'regular' && !steady?.isCalm,
         })
-  const place = placeOf(lines, film, motion?.rest ?? atRest)
+  const rest = motion?.rest ?? atRest
+  // It may still grow when it is looked at.
+  const grown = enlarged(lines, rest.scale)
+  const place = placeOf(grown, film, rest)
   const start = motion?.start ?? steady?.start ?? main.from
   const end = motion?.end ?? steady?.end ?? main.to
   // Further texts come and go as the first one does.
@@ -238,7 +241,7 @@ export async function seeLetters(
       start,
       end,
       lines: withOwnLooks(
-        cueLines(lines, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by),
+        cueLines(grown, place, ordered ?? litFrom(highlight ?? wordBox, start), order?.by),
       ).map((line, index) => ({
         ...line,
         // What comes word by word is drawn in one colour.
@@ -326,11 +329,11 @@ export async function seeLetters(
   return {
     font: { family, weight, italic, ...(file && { file }) },
     isKerned,
-    size: widest.size,
+    size: widest.size * rest.scale,
     spacing: widest.spacing,
     wordSpacing: widest.wordSpacing,
     colors: [hexOf(fill[0]), hexOf(fill[1])],
-    edge: stroke && { color: hexOf(stroke.color), width: stroke.width },
+    edge: stroke && { color: hexOf(stroke.color), width: stroke.width * rest.scale },
     shadow: shadow && { ...shadow, color: `rgba(0, 0, 0, ${shadow.opacity})` },
     plate: plate && {
       color: seeThrough(plate.color, plate.opacity),
@@ -380,6 +383,22 @@ function inTurn(cues: SeenCue[]): SeenCue[] {
     if (before && cue.start < before.end && before.end - cue.start < mostShared) cue.start = before.end
   }
   return cues
+}
+
+/** Around the middle of them all. */
+function enlarged(lines: FittedLine[], by: number): FittedLine[] {
+  const { centre } = uprightLines(lines)[0]!
+  const larger = (parts: [number, number][]) =>
+    parts.map(([from, to]): [number, number] => [from * by, to * by])
+  return lines.map(line => ({
+    ...line,
+    x: centre.x + (line.x - centre.x) * by,
+    y: centre.y + (line.y - centre.y) * by,
+    size: line.size * by,
+    width: line.width * by,
+    words: larger(line.words),
+    letters: larger(line.letters),
+  }))
 }
 
 /** Late enough for everything to be there, early enough for nothing to be leaving. */

@@ -5,7 +5,7 @@ import { type Raster, readRaster } from '../../eyes/raster'
 import { allEases, type EaseName } from '../writing/eases'
 import { cutSticker } from './cutSticker'
 import { lookOfLetters } from './letters/letterLook'
-import { fitEntrance, fitExit, fitIdle } from './motion/fitMotion'
+import { fitDrift, fitEntrance, fitExit, fitIdle } from './motion/fitMotion'
 import { changedPixels, follow, type Pose, thingAt, visiblePart } from './motion/trackMotion'
 
 const [width, height, fps] = [240, 160, 30]
@@ -104,6 +104,11 @@ test('a fade is told from a cut, and swaying from standing still', async () => {
   expect(Math.abs(idle.turn)).toBeCloseTo(0.12, 1)
   const calm = await watch(() => ({ pose: rest }), frames)
   expect(fitIdle(calm.moments(), calm.fitting.sizePx, 0)).toBeNull()
+
+  const growing = await watch(now => ({ pose: { ...rest, scale: 1 + now * 0.15 } }), frames)
+  const poseAt = fitDrift(growing.moments(), growing.fitting.sizePx)!
+  expect([poseAt(0).scale, poseAt(2).scale]).toEqual([expect.closeTo(1, 1), expect.closeTo(1.3, 1)])
+  for (const other of [swaying, calm]) expect(fitDrift(other.moments(), other.fitting.sizePx)).toBeNull()
 })
 
 test('what has faded away is not taken for something else that passes', async () => {
@@ -171,6 +176,10 @@ test('letters tell their colour, outline and plate', async () => {
   expect(tight).toMatchObject({ stroke: null, plate: { opacity: 1 } })
   expect(hexOf(tight.plate!.color)).toBe('#E01010')
   expect(await lookAt(letters('fill="#fff"'))).toMatchObject({ plate: null, stroke: null, shadow: null })
+
+  const shade = `<g transform="translate(3 3)" opacity="0.5">${letters('')}</g>`
+  const shaded = { picture: await picture(shade + letters('fill="#fff"')), empty, mask, size: 100 }
+  expect(lookOfLetters(shaded)).toMatchObject({ stroke: null, shadow: { x: 3, y: 3, blur: 0 } })
 })
 
 test('a sticker is cut out clean, also where it has the colour of what is behind', async () => {

@@ -294,24 +294,25 @@ function shadowOf({ picture, empty, size }: Letters, distance: Float32Array, str
   const isSolid = (pixel: number) => distance[pixel]! <= stroke + 0.5
   const free = pixelsWhere(distance, value => value > stroke + 1.5 && value < stroke + size * 0.3)
   let best = { x: 0, y: 0, score: 0, opacity: 0 }
-  const step = Math.max(1, Math.round(size * 0.02))
-  for (let y = 0; y <= 7; y++) {
-    for (let x = -5; x <= 5; x++) {
-      if (x === 0 && y === 0) continue
-      const offset = y * step * widthPx + x * step
-      let [sum, count] = [0, 0]
-      for (const pixel of free) {
-        const source = pixel - offset
-        if (source < 0 || source >= distance.length || !isSolid(source)) continue
-        sum += darker[pixel]!
-        count++
-      }
-      const opacity = sum / Math.max(1, count)
-      // Larger shadows explain more, as long as they are as dark.
-      const score = opacity * Math.sqrt(count)
-      if (count > 30 && score > best.score) best = { x: x * step, y: y * step, score, opacity }
+  const look = (x: number, y: number) => {
+    const offset = y * widthPx + x
+    let [sum, count] = [0, 0]
+    for (const pixel of free) {
+      const source = pixel - offset
+      if (source < 0 || source >= distance.length || !isSolid(source)) continue
+      sum += darker[pixel]!
+      count++
     }
+    const opacity = sum / Math.max(1, count)
+    // Larger shadows explain more, as long as they are as dark.
+    const score = opacity * Math.sqrt(count)
+    if (count > 30 && score > best.score) best = { x, y, score, opacity }
   }
+  const step = Math.max(1, Math.round(size * 0.02))
+  for (let y = 0; y <= 7; y++) for (let x = -5; x <= 5; x++) if (x !== 0 || y !== 0) look(x * step, y * step)
+  const { x: across, y: down } = best
+  for (let y = down - step + 1; y < down + step; y++)
+    for (let x = across - step + 1; x < across + step; x++) if (x !== 0 || y !== 0) look(x, y)
   if (best.opacity < 0.12) return null
   const offset = best.y * widthPx + best.x
   const edge: number[] = []

@@ -2,7 +2,7 @@
 // takes to come, from where, and how it comes to rest.
 
 import { allEases, type EaseName } from '../../writing/eases'
-import type { Moment, Pose } from './trackMotion'
+import { atRest, type Moment, type Pose } from './trackMotion'
 
 /** `scale`, `x`, `y` and `turn` tell where it is when it begins to come, against its place at rest. */
 export type Move = Pose & { seconds: number; fadeSeconds: number; ease: EaseName; swing: number }
@@ -169,6 +169,31 @@ export function fitExit(moments: readonly Moment[], fitting: Fitting): Entrance 
   return found && { ...found, startSeconds: -found.startSeconds }
 }
 
+/** Where something is that moves slowly and evenly for as long as it is there; null for what does not. */
+export function fitDrift(moments: readonly Moment[], sizePx: number): ((seconds: number) => Pose) | null {
+  const seen = moments.filter(({ sure, opacity }) => sure > 0.6 && opacity > 0.6)
+  if (seen.length < 12 || seen.at(-1)!.seconds - seen[0]!.seconds < longestSeconds) return null
+  const weights = weightsFor(sizePx)
+  const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
+  const middle = mean(seen.map(({ seconds }) => seconds))
+  const spread = mean(seen.map(({ seconds }) => (seconds - middle) ** 2))
+  const lines = channels.map(name => {
+    const usual = mean(seen.map(moment => moment[name]))
+    const perSecond = mean(seen.map(moment => (moment[name] - usual) * (moment.seconds - middle))) / spread
+    return { name, usual, perSecond }
+  })
+  const poseAt = (seconds: number): Pose => {
+    const pose = { ...atRest }
+    for (const { name, usual, perSecond } of lines) pose[name] = usual + perSecond * (seconds - middle)
+    return pose
+  }
+  const far = (one: Pose, other: Pose) =>
+    Math.hypot(...channels.map(name => (one[name] - other[name]) * weights[name]))
+  const way = far(poseAt(seen[0]!.seconds), poseAt(seen.at(-1)!.seconds))
+  const wrong = Math.sqrt(mean(seen.map(moment => far(moment, poseAt(moment.seconds)) ** 2)))
+  return way > Math.max(2, sizePx * 0.02) && wrong < way * 0.08 ? poseAt : null
+}
+
 /** Looks for something that repeats while the thing is at rest. */
 export function fitIdle(
   moments: readonly Moment[],
@@ -249,12 +274,20 @@ function waveIn(moments: readonly Moment[], name: keyof Pose, period: number, st
   return { parts, left }
 }
 
-/** What of the poses the idle movement does not explain. */
-export function withoutIdle(moments: readonly Moment[], idle: Idle, startSeconds: number): Moment[] {
-  return moments.map(moment => {
-    const wave = Math.sin(((moment.seconds - startSeconds) / idle.seconds + idle.begin) * 2 * Math.PI)
+/** What of the poses another movement does not explain. */
+export const without = (moments: readonly Moment[], poseAt: (seconds: number) => Pose): Moment[] =>
+  moments.map(moment => {
+    const own = poseAt(moment.seconds)
     const pose = { ...moment }
-    for (const name of channels) pose[name] -= idle[name] * wave
+    for (const name of channels) pose[name] -= own[name] - atRest[name]
     return pose
   })
-}
+
+export const idlePoseAt =
+  (idle: Idle, startSeconds: number) =>
+  (seconds: number): Pose => {
+    const wave = Math.sin(((seconds - startSeconds) / idle.seconds + idle.begin) * 2 * Math.PI)
+    const pose = { ...atRest }
+    for (const name of channels) pose[name] += idle[name] * wave
+    return pose
+  }

@@ -2,7 +2,17 @@
 
 import type { Raster } from '../../../eyes/raster'
 import type { Film } from '../film'
-import { type Entrance, fitEntrance, fitExit, fitIdle, type Idle, noMove, withoutIdle } from './fitMotion'
+import {
+  type Entrance,
+  fitDrift,
+  fitEntrance,
+  fitExit,
+  fitIdle,
+  type Idle,
+  idlePoseAt,
+  noMove,
+  without,
+} from './fitMotion'
 import { type Arrival, comesAsOne, groupOrder, noPieces, type Order, type Pieces, typedOrder } from './pieces'
 import type { Steady } from './seeSteady'
 import {
@@ -118,9 +128,13 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
   }
   const [entering, leaving] = await Promise.all([film.small(enterFrames), film.small(leaveFrames)])
 
-  // What sways must be known first: everything else is measured against it.
+  // From the moment of rest backwards to the beginning, and forwards to the end.
+  const before = follow(thing, entering.toReversed(), empty).reverse()
+  const after = follow(thing, leaving, empty)
+  // What goes on for all the time must be known first: everything else is measured against it.
+  const drift = steady ? null : fitDrift([...before, ...after], thing.size)
   let idle: ReturnType<typeof fitIdle> = null
-  if (watched.maySway) {
+  if (watched.maySway && !drift) {
     const last = Math.min(to - 0.5, Math.max(settled + 0.2, from + 0.75 + idleSeconds))
     const first = Math.max(from + 0.75, last - idleSeconds)
     const every = Math.max(1, Math.ceil(between(first, last).length / idleFrames))
@@ -135,10 +149,10 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     idle = fitIdle([...earlier.reverse(), ...later], thing.size, from)
   }
 
-  // From the moment of rest backwards to the beginning, and forwards to the end.
-  const swayed = (moments: Moment[]) => (idle ? withoutIdle(moments, idle.idle, from) : moments)
-  const cameBack = swayed(follow(thing, entering.toReversed(), empty)).reverse()
-  const wentOn = swayed(follow(thing, leaving, empty))
+  const always = drift ?? (idle && idlePoseAt(idle.idle, from))
+  const [cameBack, wentOn] = [before, after].map(moments =>
+    always ? without(moments, always) : moments,
+  ) as [Moment[], Moment[]]
   const fitting = {
     sizePx: thing.size,
     stepSeconds: step,
@@ -153,29 +167,40 @@ export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotio
     if (letters.length > 1 && comesAsOne(letters)) return null
     return typedOrder(letters, moments, step) ?? groupOrder(pieces, entering, empty, step)
   }
-  const before = cameBack
+  const coming = cameBack
     .filter(({ seconds }) => steady && seconds < steady.start - stepSeconds / 2)
     .reverse()
-  const after = wentOn.filter(({ seconds }) => steady && seconds > steady.end - stepSeconds / 2)
+  const going = wentOn.filter(({ seconds }) => steady && seconds > steady.end - stepSeconds / 2)
   const comes =
-    steady?.comesAtOnce && !isOnItsWay(before) ? { startSeconds: steady.start, move: noMove } : entrance
-  const goes = steady?.goesAtOnce && !isOnItsWay(after) ? { startSeconds: steady.end, move: noMove } : exit
+    steady?.comesAtOnce && !isOnItsWay(coming) ? { startSeconds: steady.start, move: noMove } : entrance
+  const goes = steady?.goesAtOnce && !isOnItsWay(going) ? { startSeconds: steady.end, move: noMove } : exit
   const enter = order?.enter ?? comes?.move ?? noMove
   const start = order?.startSeconds ?? comes?.startSeconds ?? from
   const end = goes?.startSeconds ?? to
   const inVideo = <P extends Pose>(pose: P): P => ({ ...pose, x: pose.x / scale, y: pose.y / scale })
+  // What moves all the time and does nothing else comes for as long as it is there.
+  const isAlways = drift && !order && enter.seconds === 0 && !goes?.move.seconds
+  const [first, last] = isAlways ? [drift(start), drift(end)] : [atRest, atRest]
+  const slow = isAlways && {
+    x: first.x - last.x,
+    y: first.y - last.y,
+    scale: first.scale / last.scale,
+    turn: first.turn - last.turn,
+    seconds: end - start,
+    ease: 'linear' as const,
+  }
   const snapped = (seconds: number) => Math.round(seconds / stepSeconds) * stepSeconds
   return {
     start: Math.max(0, snapped(start)),
     end: Math.max(snapped(start) + 2 * stepSeconds, snapped(end)),
-    enter: inVideo(enter),
+    enter: inVideo({ ...enter, ...slow }),
     leave: goes ? inVideo(goes.move) : noMove,
     // It was measured from the beginning that the finder told.
     idle: idle && {
       ...inVideo(idle.idle),
       begin: (((idle.idle.begin + (start - from) / idle.idle.seconds) % 1) + 1) % 1,
     },
-    rest: idle ? inVideo(idle.rest) : atRest,
+    rest: inVideo(idle?.rest ?? last),
     order,
   }
 }

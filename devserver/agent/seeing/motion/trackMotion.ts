@@ -17,6 +17,7 @@ const clearlySure = 0.75
  * In the thing's size. Over a film, something else often looks like what is faint or has just gone, but nothing goes as
  * far from one frame to the next.
  */
+const leastJump = 0.05
 const longestJump = 0.2
 
 export type Thing = {
@@ -230,7 +231,10 @@ export function follow(
       Math.hypot(found.pose.x - ahead.x, found.pose.y - ahead.y) / thing.size +
       Math.abs(found.pose.scale - ahead.scale) / 2
     const isElsewhere = jump > longestJump && (sure < clearlySure || opacity < 0.5)
-    const isGone = isElsewhere || sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
+    // What fades away does not shine up again beside its place: that is scenery.
+    const isOther = jump > leastJump && opacity < 0.8 && found.opacity > opacity + 0.05
+    const isGone =
+      isElsewhere || isOther || sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
     moments.push({
       ...(isGone ? pose : found.pose),
       seconds,
