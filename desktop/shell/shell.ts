@@ -78,7 +78,7 @@ export type WindowOptions = {
   heightPx: number
   minWidthPx: number
   minHeightPx: number
-  /** As #rrggbb, until the page is drawn. Asked while the browser starts, because the system may take a moment. */
+  /** As #rrggbb; stands until the page is drawn. */
   backgroundColor: () => string
   /** Kept however often the page changes its own. */
   heldTitle?: string

@@ -34,6 +34,9 @@ export function createServerTransport(client: {
     }
   }
 
+  // Node loads what is behind these when they are first named: now, and not while the window waits for an answer.
+  const { Headers, Response } = globalThis
+
   /** Fails when no answer came; never follows a redirect. */
   async function serverFetch(path: string, options: ServerRequest = {}): Promise<Response> {
     const answer = await send(client.server + path, options)

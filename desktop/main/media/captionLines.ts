@@ -1,6 +1,7 @@
 // Timed words become caption lines that read well: one thought a line, none too long, and broken where a reader
 // would pause rather than after "the" or inside a Chinese word.
 
+import { cutWords } from '../../../shared/cutText'
 import { parseSrt } from '../../../shared/subtitles'
 import type { NamesLanguage } from '../../bridge/account'
 
@@ -157,8 +158,6 @@ const english: Rules = {
   },
 }
 
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
-
 const chinese: Rules = {
   max: MAX_CHARS,
   separator: '',
@@ -174,7 +173,7 @@ const chinese: Rules = {
     }
     const starting = new Map<number, string>()
     const ending = new Map<number, string>()
-    for (const { segment, index } of segmenter.segment(text)) {
+    for (const { segment, index } of cutWords(text)) {
       starting.set(index, segment)
       ending.set(index + segment.length, segment)
     }

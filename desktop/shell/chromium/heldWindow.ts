@@ -63,6 +63,7 @@ export async function openHeldWindow(options: {
     // The key never stands in a command line, where other users could read it.
     `--app=${origin}/-/start`,
   ])
+  const background = rgbOf(window.backgroundColor()) // the system may take a moment to answer, and the browser takes longer
   const { devtools } = browser
   const another =
     'Name another browser in LUMAQUILL_BROWSER, or set LUMAQUILL_WINDOW=address and open the window yourself.'
@@ -135,13 +136,12 @@ export async function openHeldWindow(options: {
   }
 
   await Promise.all([
-    session.send('Runtime.enable'),
-    session.send('Runtime.addBinding', { name: LATE_CALL }),
     options.theme !== 'system' && setTheme(options.theme),
-    session.send('Emulation.setDefaultBackgroundColorOverride', { color: rgbOf(window.backgroundColor()) }),
+    session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
     // At once, so that it takes the place of the first address, which is never answered.
     session.send('Page.navigate', { url: origin + options.startPath }),
   ])
+  await Promise.all([session.send('Runtime.enable'), session.send('Runtime.addBinding', { name: LATE_CALL })])
 
   return {
     session,

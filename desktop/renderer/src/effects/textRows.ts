@@ -1,5 +1,6 @@
 // Cuts a text into words and rows, and finds when each was spoken.
 
+import { cutWords } from '../../../../shared/cutText'
 import type { Word } from '../../../../shared/server/finder'
 import { CJK } from '../player/cueText'
 
@@ -13,16 +14,12 @@ export function wordsOf(text: string): { words: string[]; joiner: string } {
   return { words: trimmed ? [trimmed] : [], joiner: ' ' }
 }
 
-// Making one takes longer than cutting thousands of lines.
-let segmenter: Intl.Segmenter | undefined
-
 /** Where a text may break into rows. */
 function breaksOf(text: string): { words: string[]; joiner: string } {
   const { words, joiner } = wordsOf(text)
   if (joiner !== '') return { words, joiner }
-  segmenter ??= new Intl.Segmenter('zh', { granularity: 'word' })
   const breaks: string[] = []
-  for (const { segment, isWordLike } of segmenter.segment(words.join(''))) {
+  for (const { segment, isWordLike } of cutWords(words.join(''))) {
     if (isWordLike || breaks.length === 0) breaks.push(segment)
     else breaks[breaks.length - 1] += segment
   }

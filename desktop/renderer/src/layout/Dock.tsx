@@ -10,6 +10,7 @@ import {
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { CreditsButton } from '../credits/CreditsButton'
+import { firstLetters } from '../lib/firstLetters'
 import { useCopied } from '../lib/useCopied'
 import { signOut } from '../settings/signOut'
 import { openSettings, useStore } from '../state/appState'
@@ -26,10 +27,6 @@ export const Dock = ({ compact }: { compact: boolean }) => (
     <CreditsButton compact={compact} />
   </div>
 )
-
-/** The first character as the reader sees it: an emoji may be many code units. */
-const initialOf = (name: string) =>
-  [...new Intl.Segmenter().segment(name.trim())][0]?.segment.toUpperCase() ?? ''
 
 export function AccountMenu({ compact }: { compact: boolean }) {
   const t = useStrings()
@@ -56,7 +53,7 @@ export function AccountMenu({ compact }: { compact: boolean }) {
         )}
       >
         <span className="flex size-6 shrink-0 items-center justify-center rounded-full bg-brand/16 font-semibold text-[11px] text-brand">
-          {initialOf(member.name)}
+          {firstLetters(member.name.trim(), 1).toUpperCase()}
         </span>
         {!compact && <span className="truncate">{member.name}</span>}
       </DropdownMenuTrigger>

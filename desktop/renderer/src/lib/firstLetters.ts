@@ -1,8 +1,12 @@
-const letters = new Intl.Segmenter()
+import { cutLetters } from '../../../../shared/cutText'
 
-/** A cut never leaves half a sign behind: an emoji may be several characters long. */
+/** Signs that are a letter each, wherever they stand. Most texts hold no others, and are cut at once. */
+const PLAIN = /^[ -~\u4e00-\u9fff]*$/
+
+/** A cut never leaves half a sign behind. */
 export function firstLetters(text: string, count: number): string {
+  if (PLAIN.test(text)) return text.slice(0, count)
   let left = count
-  for (const { index } of letters.segment(text)) if (left-- === 0) return text.slice(0, index)
+  for (const { index } of cutLetters(text)) if (left-- === 0) return text.slice(0, index)
   return text
 }

@@ -1,7 +1,7 @@
 // Where the rows of a plain caption end. The page decides it, so that film and preview cannot differ.
 
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
-const graphemes = new Intl.Segmenter()
+import { cutLetters, cutWords } from '../../../../../shared/cutText'
+
 const CHINESE = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}，。、；：！？…）》」』”]$/u
 const OPENS_CHINESE = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}（《「『“]/u
 const OPENING_MARK = /[（《「『“]$/u
@@ -9,7 +9,7 @@ const OPENING_MARK = /[（《「『“]$/u
 /** What no row may tear: a word with its marks and the blank after it. */
 function piecesOf(text: string): string[] {
   const pieces: string[] = []
-  for (const { segment } of segmenter.segment(text)) {
+  for (const { segment } of cutWords(text)) {
     const before = pieces.at(-1) ?? ''
     const mayBreak =
       (/\s$/.test(before) && /\S/.test(segment)) ||
@@ -26,7 +26,7 @@ function piecesOf(text: string): string[] {
 export function captionRows(text: string, widest: number, widthOf: (text: string) => number): string[] {
   const pieces = piecesOf(text.trim())
     .flatMap(piece =>
-      widthOf(piece.trimEnd()) <= widest ? piece : Array.from(graphemes.segment(piece), one => one.segment),
+      widthOf(piece.trimEnd()) <= widest ? piece : Array.from(cutLetters(piece), one => one.segment),
     )
     .map(piece => ({ piece, width: widthOf(piece), bare: widthOf(piece.trimEnd()) }))
   function fill(room: number): string[] {
