@@ -122,6 +122,7 @@ const nodeBundle = () =>
     target: 'node20',
     packages: 'external',
     sourcemap: 'linked',
+    sourcesContent: false, // read at every start
     logLevel: 'error',
   }) as const
 

@@ -1,5 +1,4 @@
 // The two word tables. The type of the Chinese one is that of the English one, so the compiler finds a missing key.
-import { system } from '../lib/platform'
 import * as chat from './chat'
 import * as failures from './failures'
 import * as folder from './folder'
@@ -8,7 +7,6 @@ import * as guides from './guides'
 import * as layout from './layout'
 import * as pictures from './pictures'
 import * as projects from './projects'
-import { LINUX_RULES, reworded, WINDOWS_RULES } from './say'
 import * as tasks from './tasks'
 
 export const en = {
@@ -35,6 +33,3 @@ export const zh: Strings = {
   ...folder.zh,
   ...guides.zh,
 }
-
-const rules = { mac: null, windows: WINDOWS_RULES, linux: LINUX_RULES }[system]
-export const words = rules ? { en: reworded(en, rules.en), zh: reworded(zh, rules.zh) } : { en, zh }

@@ -1,11 +1,21 @@
 // The way to the words for screens: `useStrings` inside a component, `stringsFor` anywhere else.
 import type { NamesLanguage } from '../../../bridge/account'
+import { system } from '../lib/platform'
 import { ApiError } from '../state/api'
 import { useLang } from '../state/lang'
-import { type Strings, words } from './tables'
+import { LINUX_RULES, reworded, WINDOWS_RULES } from './say'
+import { en, type Strings, zh } from './tables'
 
-export const useStrings = (): Strings => words[useLang()]
-export const stringsFor = (lang: NamesLanguage): Strings => words[lang]
+const tables = { en, zh }
+const rules = { mac: null, windows: WINDOWS_RULES, linux: LINUX_RULES }[system]
+const spoken: { [Language in NamesLanguage]?: Strings } = {}
+
+/** As this computer's system names things. Made at the first question, because hardly anybody reads both languages. */
+export function stringsFor(lang: NamesLanguage): Strings {
+  spoken[lang] ??= rules ? reworded(tables[lang], rules[lang]) : tables[lang]
+  return spoken[lang]
+}
+export const useStrings = () => stringsFor(useLang())
 
 const pictureTables = new Map<Strings, Strings>()
 
@@ -34,7 +44,7 @@ export function failureText(
   serverText: string | null | undefined,
   fallback: string,
 ): string {
-  const known = words[lang].failures
+  const known = stringsFor(lang).failures
   if (code && Object.hasOwn(known, code)) return known[code as keyof typeof known]
   return (lang === 'zh' && serverText) || fallback
 }

@@ -5,7 +5,7 @@ import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
 import type { ExportTask } from '../../../../bridge/exports'
 import type { GetHubResult, ResultStyle } from '../../../../bridge/videoResult'
 import type { PackCues } from '../../gallery/usePacks'
-import { words } from '../../words/tables'
+import { stringsFor } from '../../words/useStrings'
 import { captionPose } from './Caption'
 import { cutPictureOf, effectRows, lineRows, lookRows } from './detailRows'
 import { drawingOf, lineAt, ownAfter, ownAt, ownDrawings } from './drawings'
@@ -16,7 +16,7 @@ import { buildModel, cueText, flowerLook, lookOfStyle, REGULAR_LOOK, withOwnCues
 import { currentOf, styleSpans } from './resultPick'
 import { makesOf } from './useMakes'
 
-const t = words.en
+const t = stringsFor('en')
 const style = (id: string, more: Partial<ResultStyle> = {}): ResultStyle => ({
   id,
   kind: 'flower',
