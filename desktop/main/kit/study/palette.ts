@@ -13,7 +13,7 @@ export type PaletteColor = {
 
 /** How much red, green and blue of one colour may differ. */
 export const TOLERANCE = 24
-const SAME = 40
+export const SAME = 40
 
 export type StudyFrames = {
   width: number

@@ -2,10 +2,10 @@
 // them that stands still which was not there without them.
 
 import type { RestingText } from '../text/readText'
-import type { Area } from '../video/colorAreas'
-import { eachPixel, flatColors } from '../video/flatColors'
+import { type Area, distance, type Rgb } from '../video/colorAreas'
+import { eachPixel, type FlatColor, flatColors } from '../video/flatColors'
 import type { RgbFrame, Size } from '../video/readFrames'
-import { merged, type PaletteColor, type StudyFrames, TOLERANCE } from './palette'
+import { merged, type PaletteColor, SAME, type StudyFrames, TOLERANCE } from './palette'
 
 type Film = Size & Pick<StudyFrames, 'pictures' | 'before' | 'after'>
 type Still = { area: Area; pixels: number[]; frames: readonly number[] }
@@ -20,9 +20,10 @@ export function wordsOnFilm(
 ): { region: Area; palette: PaletteColor[] } | null {
   const stills = texts.flatMap(text => stillAround(film, text) ?? [])
   if (stills.length === 0) return null
-  const colors = stills.flatMap(still =>
-    still.frames.map(frame => ({ frame, colors: colorsOf(film.pictures.get(frame)!, still) })),
-  )
+  const colors = stills.flatMap(still => {
+    const shown = still.frames.map(frame => colorsOf(film.pictures.get(frame)!, film.width, still))
+    return still.frames.map((frame, index) => ({ frame, colors: lasting(shown[index]!, shown) }))
+  })
   return {
     region: around(stills.map(({ area }) => area)),
     palette: merged(colors).map(color => ({ ...color, video: false })),
@@ -67,14 +68,31 @@ const isSame = (one: RgbFrame, other: RgbFrame, at: number) =>
   Math.abs(one[at + 1]! - other[at + 1]!) <= TOLERANCE &&
   Math.abs(one[at + 2]! - other[at + 2]!) <= TOLERANCE
 
-function colorsOf(picture: RgbFrame, { area, pixels }: Still) {
-  const row = new Uint8Array(pixels.length * 3)
-  for (const [place, at] of pixels.entries()) row.set(picture.subarray(at, at + 3), place * 3)
-  const part = pixels.length / (area.w * area.h)
-  return flatColors(row, pixels.length, { x: 0, y: 0, w: pixels.length, h: 1 })
+function colorsOf(picture: RgbFrame, width: number, { area, pixels }: Still) {
+  const unmixed = pixels.filter(at => !isMixed(picture, at, 3) && !isMixed(picture, at, 3 * width))
+  const whole = unmixed.length > 0 ? unmixed : pixels
+  const row = new Uint8Array(whole.length * 3)
+  for (const [place, at] of whole.entries()) row.set(picture.subarray(at, at + 3), place * 3)
+  const part = whole.length / (area.w * area.h)
+  return flatColors(row, whole.length, { x: 0, y: 0, w: whole.length, h: 1 })
     .filter(({ share }) => share > LEAST_COLOR)
     .map(color => ({ ...color, share: color.share * part }))
 }
+
+/** Whether the pixel lies on an edge: between two others, and of a colour between theirs. */
+function isMixed(picture: RgbFrame, at: number, step: number): boolean {
+  const rgb = (from: number): Rgb => [picture[from]!, picture[from + 1]!, picture[from + 2]!]
+  const [one, own, other] = [rgb(at - step), rgb(at), rgb(at + step)]
+  const [toOne, toOther] = [distance(own, one), distance(own, other)]
+  return Math.min(toOne, toOther) > TOLERANCE && toOne + toOther < 1.1 * distance(one, other)
+}
+
+/** Those of the colours that most frames show. What passes behind a text may rest for a while, too. */
+const lasting = (colors: FlatColor[], shown: readonly FlatColor[][]) =>
+  colors.filter(({ rgb }) => {
+    const showing = shown.filter(others => others.some(other => distance(other.rgb, rgb) < SAME))
+    return showing.length > shown.length / 2
+  })
 
 function around(areas: readonly Area[]): Area {
   const x = Math.min(...areas.map(area => area.x))

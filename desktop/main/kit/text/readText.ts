@@ -71,6 +71,8 @@ const LEAST_HEIGHT = 0.015
 const SAME_HEIGHT = 1.15
 /** As a part of the frame. */
 const SAME_PLACE = 0.01
+/** In frames: so long even a film stands still. */
+const AT_ONCE = 2
 /** Letters at the edge may be missed in some frames. */
 const SAME_BOX = 0.6
 /** What none of so many fonts comes near to was hardly a text. */
@@ -118,7 +120,10 @@ function restingTexts({ frames, before, info }: Reading, read: OcrLine[][]): Res
     }
   }
   return found
-    .filter(one => one.frames.length > 1 && (before === null || !one.frames.includes(before)))
+    .filter(
+      one =>
+        one.frames.at(-1)! - one.frames[0]! > AT_ONCE && (before === null || !one.frames.includes(before)),
+    )
     .map(({ line, frames: seen }) => ({ area: roomyBox(info, line), frames: seen }))
 }
 

@@ -66,7 +66,7 @@ function movesOutside(scanned: SmallChange[], { first, from, to, last }: StudyWi
   const before = scanned.filter(({ frame }) => frame < (first + from) / 2)
   const after = scanned.filter(({ frame }) => frame > (to + last) / 2)
   return [before, after].some(
-    frames => frames.filter(({ share }) => share > SHARE).length > frames.length / 2,
+    frames => frames.filter(({ share }) => share > SHARE).length > frames.length / 4,
   )
 }
 
