@@ -21,7 +21,7 @@ export function wordsOnFilm(
   const stills = texts.flatMap(text => stillAround(film, text) ?? [])
   if (stills.length === 0) return null
   const colors = stills.flatMap(still => {
-    const shown = still.frames.map(frame => colorsOf(film.pictures.get(frame)!, film.width, still))
+    const shown = still.frames.map(frame => colorsOf(film.pictures.get(frame)!, still))
     return still.frames.map((frame, index) => ({ frame, colors: lasting(shown[index]!, shown) }))
   })
   return {
@@ -55,10 +55,11 @@ function stillAround(film: Film, { area: text, frames }: RestingText): Still | n
   const [left, right] = [reach(text.x, -1), reach(text.x + text.w - 1, 1)]
   const pixels = found.filter(at => (at / 3) % width >= left && (at / 3) % width <= right)
   if (pixels.length === 0) return null
+  const unmixed = pixels.filter(at => !isMixed(first, at, 3) && !isMixed(first, at, 3 * width))
   const [x, y] = [even(Math.max(0, left - text.h)), even(Math.max(0, text.y - text.h))]
   const w = even(Math.min(width, right + text.h) - x)
   const area = { x, y, w, h: even(Math.min(height, text.y + 2 * text.h) - y) }
-  return { area, pixels, frames }
+  return { area, pixels: unmixed.length > 0 ? unmixed : pixels, frames }
 }
 
 const even = (value: number) => 2 * Math.floor(value / 2)
@@ -68,13 +69,11 @@ const isSame = (one: RgbFrame, other: RgbFrame, at: number) =>
   Math.abs(one[at + 1]! - other[at + 1]!) <= TOLERANCE &&
   Math.abs(one[at + 2]! - other[at + 2]!) <= TOLERANCE
 
-function colorsOf(picture: RgbFrame, width: number, { area, pixels }: Still) {
-  const unmixed = pixels.filter(at => !isMixed(picture, at, 3) && !isMixed(picture, at, 3 * width))
-  const whole = unmixed.length > 0 ? unmixed : pixels
-  const row = new Uint8Array(whole.length * 3)
-  for (const [place, at] of whole.entries()) row.set(picture.subarray(at, at + 3), place * 3)
-  const part = whole.length / (area.w * area.h)
-  return flatColors(row, whole.length, { x: 0, y: 0, w: whole.length, h: 1 })
+function colorsOf(picture: RgbFrame, { area, pixels }: Still) {
+  const row = new Uint8Array(pixels.length * 3)
+  for (const [place, at] of pixels.entries()) row.set(picture.subarray(at, at + 3), place * 3)
+  const part = pixels.length / (area.w * area.h)
+  return flatColors(row, pixels.length, { x: 0, y: 0, w: pixels.length, h: 1 })
     .filter(({ share }) => share > LEAST_COLOR)
     .map(color => ({ ...color, share: color.share * part }))
 }
