@@ -122,12 +122,14 @@ export async function measure(
   const times = measuredTimes(input, video)
   const region = regionOf(input, video)
   const { x, y, w, h } = region
-  let page: OffscreenPage | null = null
+  // A page takes as long to open as the frames to read.
+  const opening = openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(workDir) })
+  opening.catch(() => {}) // told below
   try {
     const files = await takeFrames(video, times, shown(video, region), workDir)
     const frames = times.map((t, index) => ({ file: basename(files[index]!), t, x0: x, y0: y }))
     try {
-      page = await openOffscreen({ widthPx: 64, heightPx: 64, density: 1, serve: measureAnswer(workDir) })
+      const page = await opening
       await page.load('ry://m/index.html')
       const call = `__measure(${JSON.stringify(code)}, ${JSON.stringify(frames)})`
       const text = await within(page, page.evaluate(call))
@@ -140,7 +142,7 @@ export async function measure(
       return { ok: false, error: `the code failed: ${messageOf(error)}` }
     }
   } finally {
-    await shut(page)
+    await shut(await opening.catch(() => null))
   }
 }
 

@@ -35,14 +35,16 @@ async function drawnBox(png: Buffer): Promise<Region | null> {
   return box && { x: box.x, y: box.y, w: box.width, h: box.height }
 }
 
-/** An effect on its own timeline. Its cues are drawn as exports show them so many seconds after their start. */
-export async function drawer(openStage: OpenStage, address: string, effectDir: string) {
+type Canvas = { width: number; height: number }
+
+function canvasOf(effectDir: string) {
   const template = readRecord(effectDir, TEMPLATE)
   const size = isRecord(template?.canvas) ? template.canvas : {}
-  const canvas = { width: num(size.width, 1080), height: num(size.height, 1920), fps: num(size.fps, 30) }
-  const { width, height } = canvas
-  const cues = cuesIn(readRecord(effectDir, CONTENT))
+  return { width: num(size.width, 1080), height: num(size.height, 1920), fps: num(size.fps, 30) }
+}
 
+/** Draws an effect's cues as exports show them so many seconds after their start. */
+async function drawer(openStage: OpenStage, address: string, { width, height }: Canvas) {
   const background = { r: 0, g: 0, b: 0, alpha: 0 }
   const nothing = await sharp({ create: { width, height, channels: 4, background } })
     .png()
@@ -56,8 +58,6 @@ export async function drawer(openStage: OpenStage, address: string, effectDir: s
   }
   let shown: { cue: Cue; fps: number; frames: number } | null = null
   return {
-    cues,
-    canvas,
     nothing,
     async draw(cue: Cue, secondsIn: number): Promise<Buffer> {
       if (shown?.cue !== cue) shown = { cue, ...(await stage.show(cue)) }
@@ -88,31 +88,32 @@ export async function renderEffect(options: {
   workDir: string
 }): Promise<ToolAnswer & { json: JsonRecord }> {
   const { input, video, workDir } = options
-  const drawing = await drawer(options.openStage, options.address, options.effectDir)
+  const canvas = canvasOf(options.effectDir)
+  const all = cuesIn(readRecord(options.effectDir, CONTENT))
+  const wanted = Array.isArray(input.cues) ? input.cues : null
+  const cues = wanted ? all.filter(cue => wanted.includes(cue.id)) : all
+  const { fps } = video ?? canvas
+  const cueAt = (t: number) => {
+    const frame = frameAt(t, fps)
+    return cues.find(cue => frameAt(cue.start, fps) <= frame && frame / fps < exactTime(cue.end, fps))
+  }
+  const asked = timesIn(input)
+  const shots = (asked.length > 0 ? asked.map(t => ({ t, cue: cueAt(t) })) : firstOfEachClass(cues)).slice(
+    0,
+    MAX_TIMES,
+  )
+  if (shots.length === 0) throw new Error('content.json has no cue to draw')
+
+  const cell = even(Math.min(canvas.width, video ? MAX_EDGE / 3 : MAX_EDGE))
+  const cellHeight = even((cell * canvas.height) / canvas.width)
+  const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
+  const times = shots.map(({ t }) => t)
+  const size = `${canvas.width}:${canvas.height}`
+  const taken = video ? takeFrames(video, times, sized(video, size), workDir) : Promise.resolve([])
+  taken.catch(() => {}) // it is awaited below: the page opens and draws in the meantime
+
+  const drawing = await drawer(options.openStage, options.address, canvas)
   try {
-    const { canvas } = drawing
-    const wanted = Array.isArray(input.cues) ? input.cues : null
-    const cues = wanted ? drawing.cues.filter(cue => wanted.includes(cue.id)) : drawing.cues
-    const { fps } = video ?? canvas
-    const cueAt = (t: number) => {
-      const frame = frameAt(t, fps)
-      return cues.find(cue => frameAt(cue.start, fps) <= frame && frame / fps < exactTime(cue.end, fps))
-    }
-    const asked = timesIn(input)
-    const shots = (asked.length > 0 ? asked.map(t => ({ t, cue: cueAt(t) })) : firstOfEachClass(cues)).slice(
-      0,
-      MAX_TIMES,
-    )
-    if (shots.length === 0) throw new Error('content.json has no cue to draw')
-
-    const cell = even(Math.min(canvas.width, video ? MAX_EDGE / 3 : MAX_EDGE))
-    const cellHeight = even((cell * canvas.height) / canvas.width)
-    const perPicture = Math.max(1, Math.floor(MAX_EDGE / cellHeight))
-    const times = shots.map(({ t }) => t)
-    const size = `${canvas.width}:${canvas.height}`
-    const taken = video ? takeFrames(video, times, sized(video, size), workDir) : Promise.resolve([])
-    taken.catch(() => {}) // it is awaited below, after the first rows were drawn
-
     const notes: { t: number; cue: string | null; drawn: Region | null }[] = []
     const rows: Row[] = []
     const pictures: Promise<ToolPicture>[] = []
@@ -151,7 +152,7 @@ export async function renderEffect(options: {
 }
 
 type Sheet = {
-  canvas: { width: number; height: number }
+  canvas: Canvas
   cell: number
   cellHeight: number
   folder: string

@@ -12,8 +12,9 @@ export type Film = ReturnType<typeof createFilm>
 
 const smallEdge = 480
 const perCall = 16
-const callsAtOnce = 4
 const largestPx = 10_000
+
+type Wish = { frame: number; resolve: (picture: Raster) => void; reject: (error: unknown) => void }
 
 export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
   const { width, height, fps, duration } = facts
@@ -27,9 +28,32 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
   /** Several questions look at the same moments of a place, one after the other. */
   let lastPlace = { name: '', pictures: new Map<number, Promise<Raster>>() }
 
-  const take = async (frames: number[], more: JsonRecord): Promise<Raster[]> => {
-    const { images } = await hand.tool('frame', { project, times: frames.map(timeOf), ...more })
-    return Promise.all(images.map(({ data }) => readRaster(data, largestPx)))
+  /** What is asked for at once comes in few answers: for each of them the video is read anew. */
+  const wished = new Map<string, Wish[]>()
+  function take(frame: number, place: JsonRecord): Promise<Raster> {
+    const name = JSON.stringify(place)
+    const wishes = wished.get(name) ?? []
+    if (wishes.length === 0) {
+      wished.set(name, wishes)
+      setImmediate(() => {
+        wished.delete(name)
+        wishes.sort((a, b) => a.frame - b.frame)
+        while (wishes.length > 0) void fulfil(wishes.splice(0, perCall), place)
+      })
+    }
+    const picture = new Promise<Raster>((resolve, reject) => wishes.push({ frame, resolve, reject }))
+    picture.catch(() => {}) // told to whoever waits for it
+    return picture
+  }
+  async function fulfil(wishes: Wish[], place: JsonRecord) {
+    try {
+      const times = wishes.map(({ frame }) => timeOf(frame))
+      const { images } = await hand.tool('frame', { project, times, ...place })
+      const pictures = await Promise.all(images.map(({ data }) => readRaster(data, largestPx)))
+      for (const [index, { resolve }] of wishes.entries()) resolve(pictures[index]!)
+    } catch (error) {
+      for (const { reject } of wishes) reject(error)
+    }
   }
 
   return {
@@ -39,25 +63,13 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
     frameAt,
     stepSeconds: 1 / fps,
 
-    async small(frames: readonly number[]): Promise<SmallFrame[]> {
-      const missing = [...new Set(frames)].filter(frame => !known.has(frame))
-      const groups = Array.from({ length: Math.ceil(missing.length / perCall) }, (_, index) =>
-        missing.slice(index * perCall, (index + 1) * perCall),
-      )
-      const waiting = groups.values()
-      const load = async () => {
-        for (const group of waiting) {
-          const taken = take(group, { scale })
-          taken.catch(() => {})
-          for (const [index, frame] of group.entries()) {
-            const small = taken.then(pictures => ({ seconds: frame / fps, picture: pictures[index]! }))
-            small.catch(() => {})
-            known.set(frame, small)
-          }
-          await taken
-        }
+    small(frames: readonly number[]): Promise<SmallFrame[]> {
+      for (const frame of frames) {
+        if (known.has(frame)) continue
+        const small = take(frame, { scale }).then(picture => ({ seconds: frame / fps, picture }))
+        small.catch(() => {})
+        known.set(frame, small)
       }
-      await Promise.all(Array.from({ length: callsAtOnce }, load))
       return Promise.all(frames.map(frame => known.get(frame)!))
     },
 
@@ -68,15 +80,7 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
       if (lastPlace.name !== name) lastPlace = { name, pictures: new Map() }
       const { pictures } = lastPlace
       const frames = seconds.map(frameAt)
-      const missing = [...new Set(frames)].filter(frame => !pictures.has(frame))
-      if (missing.length > 0) {
-        const taken = take(missing, place)
-        for (const [index, frame] of missing.entries()) {
-          const picture = taken.then(all => all[index]!)
-          picture.catch(() => {}) // told to whoever waits for it
-          pictures.set(frame, picture)
-        }
-      }
+      for (const frame of frames) if (!pictures.has(frame)) pictures.set(frame, take(frame, place))
       return Promise.all(frames.map(frame => pictures.get(frame)!))
     },
 

@@ -63,10 +63,17 @@ export async function seeLetters(
   let main = told
   let empties = emptyMoments(film, main, style)
 
-  async function fitText(writing: Writing, how: Omit<LetterAsk, 'lines'>): Promise<Letters> {
+  async function fitText(
+    writing: Writing,
+    how: Omit<LetterAsk, 'lines'>,
+    /** Done while the letters are measured, and never before that: both read the video. */
+    meanwhile: () => void = () => {},
+  ): Promise<Letters> {
     const code = await letterCode({ ...how, lines: writing.lines })
     const times = [film.frameAt(writing.seconds)].map(frame => (frame + 0.5) / film.fps)
-    const { value } = await hand.tool('measure', { project, code, times, ...writing.area })
+    const measured = hand.tool('measure', { project, code, times, ...writing.area })
+    meanwhile()
+    const { value } = await measured
     const { lines, mask } = value as Fitted
     const covered = new Uint8Array(Buffer.from(mask, 'base64'))
     const box = boxOf(covered, writing.area.w)
@@ -78,30 +85,32 @@ export async function seeLetters(
   const own = hasChinese(text) ? [] : ownFonts()
   const read = await readWriting(film, main)
   const settled = read.seconds
-  // The letters take a while to measure: what is looked at next comes in the meantime.
-  const soon = [
-    film.close([settled, ...empties], read.area),
-    film.small([settled, ...empties.slice(0, 1)].map(film.frameAt)),
-    ...steadyLooks(film, { settled, from: main.from, to: main.to }).map(times =>
-      film.close(times, read.area),
-    ),
-    film.small(motionLooks(film, main)),
-    ...(/\s/.test(text.trim()) || main.lines.length > 1 ? [watch(film, read.area, main.from, main.to)] : []),
+  /** What is looked at next comes while the letters are measured. */
+  function lookAhead() {
+    const looks = [
+      film.close([settled, ...empties], read.area),
+      film.small([settled, ...empties.slice(0, 1)].map(film.frameAt)),
+      ...steadyLooks(film, { settled, from: main.from, to: main.to }).map(times =>
+        film.close(times, read.area),
+      ),
+      film.small(motionLooks(film, main)),
+      ...(/\s/.test(text.trim()) || main.lines.length > 1
+        ? [watch(film, read.area, main.from, main.to)]
+        : []),
+    ]
+    for (const look of looks) look.catch(() => {}) // told when it is waited for
+  }
+  const fonts = [
+    ...own.map(({ family, data }) => ({ family, data })),
+    ...systemFamilies(text).map(family => ({ family })),
   ]
-  for (const look of soon) look.catch(() => {}) // told when it is waited for
-  let letters = await fitText(read, {
-    fonts: [
-      ...own.map(({ family, data }) => ({ family, data })),
-      ...systemFamilies(text).map(family => ({ family })),
-    ],
-    weights: [400, 700, 900],
-  })
-  let fonts: StudiedFont[] = []
+  let letters = await fitText(read, { fonts, weights: [400, 700, 900] }, lookAhead)
+  let others: StudiedFont[] = []
   // The study looks through all fonts of the computer, which takes as long as everything else.
   if (letters.lines.some(({ score, lead }) => score < knownFont && lead < clearLead)) {
-    fonts = await studiedFonts()
+    others = await studiedFonts()
     // The application's own were compared already, and need not be installed.
-    const asked = fonts
+    const asked = others
       .filter(({ family }) => !own.some(one => one.family === family))
       .map(({ family }) => ({ family, isFace: true }))
     const studied = asked.length > 0 ? await fitText(read, { fonts: asked, weights: [400] }) : letters
@@ -112,7 +121,7 @@ export async function seeLetters(
   const { family, weight, italic, isKerned } = widest
   const face = { family, weight, italic, isKerned }
   const ownFont = own.find(({ family }) => family === face.family)
-  const fileOf = (font: string) => [...fonts, ...own].find(({ family }) => family === font)?.file
+  const fileOf = (font: string) => [...others, ...own].find(({ family }) => family === font)?.file
   const file = fileOf(face.family)
 
   if (empties.length === 0) {

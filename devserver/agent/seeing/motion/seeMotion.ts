@@ -70,12 +70,15 @@ const idleFrames = 26
 /** Fast films are followed in every second frame. */
 const strideIn = ({ fps }: Film) => Math.max(1, Math.round(fps / 32))
 
+/** The finder told the ends by stills that lie so far apart. */
+const toldWithin = 0.2
+
 /** The frames in which it will most likely be seen to come and to go. */
 export function motionLooks(film: Film, { from, to }: { from: number; to: number }): number[] {
   const stride = strideIn(film)
   return [from, to].flatMap(end => {
     const first = film.frameAt(end - margin)
-    const count = Math.ceil((film.frameAt(end + margin) - first) / stride)
+    const count = Math.ceil((film.frameAt(end + margin + toldWithin) - first) / stride)
     return Array.from({ length: count }, (_, index) => first + index * stride)
   })
 }

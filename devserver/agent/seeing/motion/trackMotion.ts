@@ -199,6 +199,7 @@ export function follow(
   let pose = atRest
   let speed: Pose = { scale: 0, x: 0, y: 0, turn: 0 }
   let opacity = 1
+  let faintest = 1
   let misses = 0
   for (const { seconds, picture } of frames) {
     const ahead: Pose = {
@@ -232,7 +233,7 @@ export function follow(
       Math.abs(found.pose.scale - ahead.scale) / 2
     const isElsewhere = jump > longestJump && (sure < clearlySure || opacity < 0.5)
     // What fades away does not shine up again beside its place: that is scenery.
-    const isOther = jump > leastJump && opacity < 0.8 && found.opacity > opacity + 0.05
+    const isOther = jump > leastJump && faintest < 0.8 && found.opacity > faintest + 0.02
     const isGone =
       isElsewhere || isOther || sure < leastSure * Math.min(1, 0.3 + found.opacity) || found.opacity < 0.06
     moments.push({
@@ -245,6 +246,7 @@ export function follow(
     if (misses >= 3) break
     if (isGone) continue
     opacity = found.opacity
+    faintest = Math.min(faintest, opacity)
     speed = {
       scale: found.pose.scale - pose.scale,
       x: found.pose.x - pose.x,
