@@ -35,6 +35,8 @@ export async function followWriting(
   const isDense = stepSeconds < 1
   const found: Seen[] = []
   const looked = new Set<number>()
+  /** Texts that were first found when only a part of them was there. */
+  const typed: Seen[] = []
 
   /** What of the places is under no writing that was found. */
   const unknownOf = (places: Box[], index: number) => {
@@ -52,9 +54,11 @@ export async function followWriting(
       const box = boxOf(corners)
       const { widthPx, heightPx } = picture
       const isSmall = box.height * heightPx < leastHeight * Math.min(widthPx, heightPx)
-      if (isSmall || found.some(one => overlap(boxAt(one, index, strokes), box) > 0.6)) continue
+      const known = found.find(one => overlap(boxAt(one, index, strokes), box) > 0.6)
+      const begun = known && { text: known.text, box: boxAt(known, index, strokes) }
+      if (isSmall || (begun && box.width < begun.box.width * GROWN)) continue
       const read = await readLine(picture, corners)
-      if (!isText(read, box.height)) continue
+      if (!isText(read, box.height) || (begun && !isBeginning(begun, { ...read, box }))) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
       if (wanders(track)) continue
       const rest = restOf(track)
@@ -69,7 +73,16 @@ export async function followWriting(
       }
       const { text } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
       const { ink, plate } = await usualColours(box, track, inkOf(picture, box))
-      found.push({ first: track.first, last: track.last, box, text, ink, ...(plate && { plate }), track })
+      const { first, last } = track
+      const whole: Seen = { first, last, box, text, ink, ...(plate && { plate }), track }
+      if (known) {
+        // Its words may have been found one by one.
+        const pieces = found.filter(one => overlap(boxAt(one, index, strokes), box) > 0.6)
+        whole.first = Math.min(first, ...pieces.map(piece => piece.first))
+        for (const piece of pieces) found.splice(found.indexOf(piece), 1)
+        typed.push(whole)
+      }
+      found.push(whole)
     }
   }
 
@@ -100,7 +113,8 @@ export async function followWriting(
       const [right, down] = [place.right / strokes[0]!.widthPx, place.down / strokes[0]!.heightPx]
       const moved = corners.map(([x, y]): Point => [x + right, y + down]) as unknown as Quad
       const again = await readLine(picture, moved)
-      if (again.score > best.score) best = { ...again, ...inkOf(picture, boxOf(moved)) }
+      const isWhole = !best.text.startsWith(again.text) || again.text === best.text
+      if (again.score > best.score && isWhole) best = { ...again, ...inkOf(picture, boxOf(moved)) }
     }
     return best
   }
@@ -122,8 +136,30 @@ export async function followWriting(
     const index = Math.floor(at)
     if (!looked.has(index)) await look(index, { top: 0, bottom: 1 })
   }
-  return found.map(({ track: _, ...written }) => written)
+  const wholeOf = (one: Seen) =>
+    found.find(other => one.first < other.last && one.last >= other.first - 2 && isBeginning(one, other))
+  for (const one of [...found]) {
+    const whole = wholeOf(one)
+    if (!whole) continue
+    whole.first = Math.min(whole.first, one.first)
+    typed.push(whole)
+  }
+  for (const { last, box } of typed.filter(one => found.includes(one))) {
+    // The last letters may be too few to stand out.
+    await look(last - 1, roomyBand(box.y, box.y + box.height))
+  }
+  return found.filter(one => !wholeOf(one)).map(({ track: _, ...written }) => written)
 }
+
+type Placed = { text: string; box: Box }
+/** Whether one is the beginning of the other, which is being typed. */
+function isBeginning(one: Placed, whole: Placed): boolean {
+  const [begun, all] = [one, whole].map(({ text }) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, ''))
+  const at = all!.indexOf(begun!)
+  const isThere = Math.abs(one.box.x - whole.box.x) < whole.box.height && overlap(one.box, whole.box) > 0.6
+  return isThere && begun!.length < all!.length && at >= 0 && at < 3
+}
+const GROWN = 1.05
 
 /** Patterns of all kinds pass for one letter, and some for three. But a single large digit counts down. */
 function isText({ text, score }: { text: string; score: number }, height: number): boolean {
