@@ -31,6 +31,10 @@ const overCaps = (isThere: boolean) =>
 
 const words = ['never', 'stop', 'moving', 'because', 'nothing', 'waits']
 
+const typed = 'I told him not to touch it'
+const typedUntil = (seconds: number) =>
+  `<text x="90" y="180" font-family="monospace" font-size="26" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">${typed.slice(0, Math.max(0, (seconds - 1) * 15))}</text>`
+
 type Shown = { name: string; every: number; until: number; at: (seconds: number) => string; lines: unknown[] }
 const near = (seconds: number, room = 0.45) => expect.closeTo(seconds, -Math.log10(2 * room))
 test.each<Shown>([
@@ -54,6 +58,13 @@ test.each<Shown>([
     until: 6,
     at: t => outlined(words[Math.floor(t)] ?? ''),
     lines: words.map((text, second) => ({ text, from: near(second), to: near(second + 1) })),
+  },
+  {
+    name: 'what is typed letter by letter is one text',
+    every: 0.2,
+    until: 6,
+    at: t => (t < 5.5 ? typedUntil(t) : ''),
+    lines: [{ text: typed, from: near(1), to: near(5.5) }],
   },
   {
     name: 'short titles of a long video are seen on a single still',
