@@ -1,5 +1,5 @@
 import type { RgbaImage } from '../../../shell/shell'
-import { above, areaOf, type CutImage, eachCommon, notAbove, type SubjectMask } from './areas'
+import { above, areaOf, type CutImage, eachCommon, notAbove, type SubjectMask, where } from './areas'
 import { stepsFrom } from './distances'
 import { fillHole, roughPieces } from './fillHole'
 
@@ -30,17 +30,17 @@ export function backgroundOf(
   }
   // Soft rims and what JPEG made of them reach further than the cut-outs.
   const reach = Math.max(3, Math.round(0.005 * longer))
-  // What remains as a sliver, as within a narrow letter, would stand in the new background like a splinter.
+  const least = Math.max(3, Math.round(0.002 * longer))
   const beside = stepsFrom(taken, w, h)
-  const open = above(beside, 2 * reach)
-  // But a narrow frame may be all that is left.
-  const source = open.includes(1) ? notAbove(stepsFrom(open, w, h), reach) : above(beside, reach)
+  const toOpen = stepsFrom(above(beside, 2 * reach), w, h)
+  // Between letters there is little but such rims, and yet that tells best what is behind them.
+  const isBetween = (at: number) => beside[at]! > least && beside[at]! + toOpen[at]! > 2 * reach + 2
+  const source = where(toOpen, (steps, at) => steps <= reach || isBetween(at))
   if (!source.includes(1)) return null
   const data = picture.data.slice()
   const size = { w, h }
   // Where the picture is rough nobody sees those, but everybody sees when it is not quite the same beside a cut-out.
   const rough = roughPieces(data, notAbove(source, 0), source, size)
-  const least = Math.max(3, Math.round(0.002 * longer))
   const toSource = stepsFrom(source, w, h)
   for (let at = 0; at < rough.length; at++) {
     if (!rough[at] || beside[at]! <= least || toSource[at]! > reach - least + 1) continue

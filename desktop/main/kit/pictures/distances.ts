@@ -26,6 +26,26 @@ export function stepsFrom(on: Uint8Array, w: number, h: number): Uint8Array {
   return map
 }
 
+/** For each pixel one of the nearest that are on, or -1 where none is. */
+export function nearest(on: Uint8Array, w: number): Int32Array {
+  const found = Int32Array.from(on, (value, at) => (value ? at : -1))
+  const steps = (at: number, to: number) =>
+    Math.abs((at % w) - (to % w)) + Math.abs(Math.floor(at / w) - Math.floor(to / w))
+  const take = (at: number, next: number) => {
+    const to = found[next] ?? -1
+    if (to >= 0 && (found[at]! < 0 || steps(at, to) < steps(at, found[at]!))) found[at] = to
+  }
+  for (let at = 0; at < found.length; at++) {
+    take(at, at - 1)
+    take(at, at - w)
+  }
+  for (let at = found.length - 1; at >= 0; at--) {
+    take(at, at + 1)
+    take(at, at + w)
+  }
+  return found
+}
+
 /** From each pixel to the nearest one that is on, in pixels. Without any it is a million. */
 export function distance(on: Uint8Array, w: number, h: number): Float32Array {
   const map = new Float32Array(w * h)

@@ -99,6 +99,22 @@ test('between two letters the background tells how it goes on', () => {
   for (const x of [60, 80, 100]) expect(Math.abs(plate.data[(60 * w + x) * 4]! - glow(x))).toBeLessThan(8)
 })
 
+test('small letters leave what is between them, and an edge goes on behind them', () => {
+  const random = chance(3)
+  const grain = Array.from({ length: w * h }, () => random() * 40)
+  const isLetter = (x: number, y: number) => x >= 16 && x < 144 && x % 16 < 5 && y >= 20 && y < 100
+  const hedge = (x: number, y: number) => grain[y * w + x]! + (y < 60 ? 180 : 30)
+  const data = pictureOf((x, y) => (isLetter(x, y) ? 0 : hedge(x, y)))
+  const letters = { x: 0, y: 0, width: w, height: h, data: new Uint8Array(w * h * 4) }
+  for (let at = 0; at < w * h; at++) if (isLetter(at % w, Math.floor(at / w))) letters.data[at * 4 + 3] = 255
+  const plate = backgroundOf({ width: w, height: h, data }, [letters])!
+  for (let y = 24; y < 96; y++) {
+    if (Math.abs(y - 60) < 4) continue
+    expect(plate.data[(y * w + 74) * 4]).toBe(data[(y * w + 74) * 4])
+    expect(plate.data[(y * w + 66) * 4]! > 130).toBe(y < 60)
+  }
+})
+
 test('without anything to take from, nothing changes', () => {
   expect(
     filledOver(

@@ -1,6 +1,7 @@
 // Fills a textured hole with the picture's own texture: each hole pixel is matched with a patch elsewhere, by trying
 // the neighbours' matches and random places, on ever finer levels. The same picture always comes out the same.
 
+import { nearest, stepsFrom } from './distances'
 import { half, whereSet } from './halved'
 import { spread } from './spread'
 
@@ -11,6 +12,9 @@ const PIXELS = SIDE * SIDE
 /** Smaller, the hole would leave hardly a whole patch of the picture. */
 const COARSEST = 100
 const FIRST_ROUNDS = 30
+/** A hole that is no deeper has the picture right beside it: it is woven from there, and needs no coarser level. */
+const NARROW = 32
+const NARROW_ROUNDS = 8
 const SEED = 7
 /** What a patch costs for coming from the other end of the picture: near things are as large, as sharp and as lit. */
 const FAR_AWAY = 700
@@ -50,11 +54,21 @@ export function chance(seed: number): () => number {
 /** Changes the colours of the hole in place, and tells for each of its pixels which one of the picture it looks like. */
 export function weave(level: WeaveLevel): Int32Array | null {
   const levels = [level]
-  while (Math.min(levels.at(-1)!.w, levels.at(-1)!.h) > COARSEST) levels.push(coarser(levels.at(-1)!))
+  while (!isSmall(levels.at(-1)!) && !isNarrow(levels.at(-1)!)) levels.push(coarser(levels.at(-1)!))
   const next = chance(SEED)
   let field: Field | null = null
   while (levels.length > 0) field = weaveLevel(levels.pop()!, field, next, levels.length === 0)
   return field?.match ?? null
+}
+
+const isSmall = ({ w, h }: WeaveLevel) => Math.min(w, h) <= COARSEST
+
+function isNarrow({ source, hole, w, h }: WeaveLevel): boolean {
+  const steps = stepsFrom(source, w, h)
+  let count = 0
+  for (let at = 0; at < hole.length; at++)
+    if (hole[at] && (steps[at]! > NARROW || ++count > MANY)) return false
+  return true
 }
 
 function coarser({ rgb, source, hole, w, h }: WeaveLevel): WeaveLevel {
@@ -196,7 +210,8 @@ function weaveLevel(
   const depth = depthsOf(source, hole, holes, w)
   const isMiddling = holes.length > MANY
   const searches = !(isFinest && isMiddling)
-  const rounds = !coarse ? FIRST_ROUNDS : isLarge ? 1 : isMiddling ? 3 : 5
+  const startsNear = !coarse && !isSmall(level)
+  const rounds = !coarse ? (startsNear ? NARROW_ROUNDS : FIRST_ROUNDS) : isLarge ? 1 : isMiddling ? 3 : 5
   spread(grains, isCandidate, w, h, 1)
   const match = new Int32Array(w * h).fill(-1)
   inherit()
@@ -220,6 +235,11 @@ function weaveLevel(
 
   /** Matches of the coarser level lead to the same place here. Where there is none, any patch is a beginning. */
   function inherit() {
+    if (startsNear) {
+      const near = nearest(isCandidate, w)
+      for (const at of holes) match[at] = near[at]!
+      return
+    }
     let candidates: Int32Array | null = null
     for (const at of holes) {
       const x = at % w

@@ -14,7 +14,7 @@ import { inverseOf, mapOf, at as placeAt } from './squareMap'
 import { hexOf, type WornLetters, wornLetters } from './wornLetters'
 
 /** Words this many times as tall are looked at in a smaller picture: that is sooner, and edges are sharp there. */
-const LARGE = 200
+const LARGE = 100
 
 export type FoundWords = Pick<WornLetters, 'wear' | 'color' | 'isSure'> & {
   /** How much of each pixel the letters cover: alone, and with all they wear. */
