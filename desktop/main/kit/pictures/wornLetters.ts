@@ -51,9 +51,13 @@ export function wornLetters(
 ): { words: WornLetters | null; ground: Uint8Array | null } {
   const { letterings, ground } = letteringsIn(picture, place)
   let best: (WornLetters & { share: number }) | null = null
+  let isBestInk = false
   for (const lettering of letterings) {
     const found = dressed(picture, place, lettering)
-    if (found && found.share > (best?.share ?? 0)) best = found
+    // A lake between white letters has gaps of one colour, too, and white around them. But ink is more even.
+    const isInk = lettering.isEven && found?.isSure === true
+    if (found && (isInk === isBestInk ? found.share > (best?.share ?? 0) : isInk))
+      [best, isBestInk] = [found, isInk]
     if (best && best.share > CERTAIN) break
   }
   return { words: best, ground }
