@@ -27,6 +27,8 @@ export type WordLine = { text: string; x: number; y: number; w: number; h: numbe
 const readPx = 1280
 const shapePx = 256
 const mostElements = 24
+/** Of the ground: how much differs from what is beside it. */
+const mostRough = 0.3
 
 type Found = { text: string | null; box: Box; outline: readonly Point[]; ink: Rgb; lineHeight: number }
 
@@ -161,7 +163,9 @@ function shapesOn({ rgb, widthPx, heightPx }: Raster): (Found & { text: null })[
       queue.push(next)
     }
   }
-  if (queue.length < count * 0.35) return []
+  // On streets and meadows the pouring only stops at windows and flowers.
+  const rough = queue.filter(pixel => colourGap(colourAt(pixel), colourAt(Math.max(0, pixel - 1))) > 3)
+  if (queue.length < count * 0.35 || rough.length > queue.length * mostRough) return []
 
   const found: (Found & { text: null })[] = []
   for (let start = 0; start < count; start++) {
