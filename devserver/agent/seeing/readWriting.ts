@@ -47,11 +47,12 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
     if (!line) return []
     // Letters that stand far apart are easily taken for words, but the finder saw them from further away.
     const text = loneLetters(row.text) > loneLetters(line.text) ? line.text : row.text
-    return [{ ...row, text, ink: rgbOf(line.color) }]
+    const other = isNearly(line.text, text) ? line.text : undefined
+    return [{ ...row, text, other, ink: rgbOf(line.color) }]
   })
   const isWhole = found.length >= known.length && lettersIn(found) >= lettersIn(known) * 0.8
   const lines = isWhole
-    ? found.map(({ text, corners, ink }) => ({ ...lineOf(text, corners), ink }))
+    ? found.map(({ text, other, corners, ink }) => ({ ...lineOf(text, corners), other, ink }))
     : known.map(
         ({ text, box: own, color }): LetterLine => ({
           text,
@@ -77,6 +78,12 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   const beside = height * 3
   const area = film.inside({ ...around, x: left - beside, w: around.w + 2 * beside }, height * 2)
   return { seconds, area, lines: lines.sort((a, b) => a.y - b.y), isWhole }
+}
+
+/** Both have as many letters, but not the same. */
+function isNearly(one: string, other: string): boolean {
+  const [a, b] = [one, other].map(text => text.replace(/\s/g, ''))
+  return a !== b && a!.length === b!.length
 }
 
 const loneLetters = (text: string) => text.split(/\s+/).filter(word => /^[a-z]$/i.test(word)).length

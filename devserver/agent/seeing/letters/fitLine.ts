@@ -36,7 +36,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   const small = patchOf(frame, asRead, 26)
   let ink = inkOf(asRead, small, faces.length === 1)
   compareTo(small, () => ink)
-  const texts = withSpacedMarks(asRead.text)
+  const texts = [asRead.text, ...(asRead.other ? [asRead.other] : [])].flatMap(withSpacedMarks)
   const fitTexts = () => {
     const tried = texts
       .map(text => ({ ...asRead, text, ink }))

@@ -2,6 +2,8 @@
 
 export type LetterLine = {
   text: string
+  /** What it was read as from further away. */
+  other?: string
   /** Middle, length and height of the line in source pixels, and its turn in radians. */
   x: number
   y: number
