@@ -13,7 +13,7 @@ import { type KitVideoInfo, videoInfo } from '../video/videoInfo'
 import { chooseFrames, overlaps } from './chooseFrames'
 import { movingEdges } from './movingEdges'
 import { type PaletteColor, paletteOf, TOLERANCE } from './palette'
-import { type TextFindings, textSection } from './textSection'
+import { recognizeFrames, type TextFindings, textSection } from './textSection'
 import { wordsOnFilm } from './wordsOnFilm'
 
 export type StudyResult = TextFindings & {
@@ -74,13 +74,14 @@ export async function study(
   const keyFrames = chosen.keyFrames.filter(frame => pictures.has(frame))
   const [before, after] = [given(chosen.before), given(chosen.after)]
 
+  const recognizing = filesDir
+    ? recognizeFrames({ outDir, info, keyFrames, pictures, changes }).catch(() => null)
+    : null
+  const shownIn = { width: info.width, height: info.height, pictures, before, after }
   // What moves in a film all the time is not the effect: there its words tell where it is.
   const isFilm = told && isRestless
-  const reading = filesDir
-    ? textSection({ outDir, info, keyFrames, pictures, changes, before, dir, region: isFilm ? null : moved })
-    : { lines: [], read: null, token: new Map() }
-  const shownIn = { width: info.width, height: info.height, pictures, before, after }
-  const words = isFilm ? wordsOnFilm(shownIn, (await reading).read?.resting ?? []) : null
+  const recognized = isFilm ? await recognizing : null
+  const words = recognized && wordsOnFilm(shownIn, recognized)
   const region = words?.region ?? moved
   const area = region ?? { x: 0, y: 0, w: info.width, h: info.height }
   const drawing = drawContacts(info, { windows, own, region, windowOf }, outDir)
@@ -89,7 +90,7 @@ export async function study(
   const palette = words?.palette ?? paletteOf({ ...shownIn, area, keyFrames })
   const colors = palette.filter(color => !color.video).slice(0, MOST_COLORS)
   const videoColors = palette.filter(color => color.video).slice(0, MOST_COLORS)
-  const findings: TextFindings = await reading
+  const findings = await textSection(await recognizing, { info, before, dir, region: isFilm ? null : moved })
 
   const shownFrames = keyFrames.filter(frame => !(told && frame === before))
   const moving = own.slice(0, MOST_MOVEMENTS).map(change => ({ change, window: windowOf(change) }))

@@ -4,8 +4,9 @@ import sharp from 'sharp'
 import type { EffectTemplate } from '../../../../shared/effectFormat'
 import { writeJson } from '../../base/jsonFiles'
 import { faceBytes } from '../../media/fontFile'
+import { type OcrLine, recognize } from '../osHosts'
 import type { FontCandidate } from '../text/fontCandidates'
-import { type ReadTextLine, readText, type TextReading, variation } from '../text/readText'
+import { type ReadFrame, type ReadTextLine, readText, type TextReading, variation } from '../text/readText'
 import type { MotionChange, MotionRegion } from '../video/motion'
 import type { RgbFrame, Size } from '../video/readFrames'
 import type { KitVideoInfo } from '../video/videoInfo'
@@ -19,12 +20,17 @@ export type TextFindings = {
   token: Map<FontCandidate, string>
 }
 
-type Asked = {
+type Pictures = {
   outDir: string
   info: KitVideoInfo
   keyFrames: readonly number[]
   pictures: ReadonlyMap<number, RgbFrame>
   changes: readonly MotionChange[]
+}
+/** What the system's text recognition reads in each of the frames. */
+export type RecognizedFrames = { frames: ReadFrame[]; read: OcrLine[][] }
+type Asked = {
+  info: KitVideoInfo
   before: number | null
   dir: string | null
   region: MotionRegion | null
@@ -32,11 +38,15 @@ type Asked = {
 
 const CERTAIN = 0.92
 
-export async function textSection(asked: Asked): Promise<TextFindings> {
-  // The study is worth having without words.
-  const read = await readFrames(asked).catch(() => null)
-  if (!read || read.lines.length === 0) return { lines: [], read, token: new Map() }
-  const token = asked.dir && read.fonts.length > 0 ? await addFonts(asked.dir, read.fonts) : new Map()
+export async function textSection(
+  recognized: RecognizedFrames | null,
+  { info, before, dir, region }: Asked,
+): Promise<TextFindings> {
+  const frames = recognized?.frames ?? []
+  const reading = readText({ frames, before, info, region }, async () => recognized?.read ?? null)
+  const read = await reading.catch(() => null) // the study is worth having without words
+  if (!read || read.lines.length === 0) return { lines: [], read: null, token: new Map() }
+  const token = dir && read.fonts.length > 0 ? await addFonts(dir, read.fonts) : new Map()
   const title = '## 文字：认出的字和字体（本机算的，直接用，不用再找字体、调字宽）'
   const advice =
     '同一块字的几行，字号和字距取差不多的同一个值就行。字号按字的高度对上，字距按整行宽度对上（字偶间距 kerning 开着）。没认出的行自己看图。'
@@ -44,15 +54,19 @@ export async function textSection(asked: Asked): Promise<TextFindings> {
   return { lines, read, token }
 }
 
-async function readFrames({ outDir, info, keyFrames, pictures, changes, before, region }: Asked) {
+/** Null where no texts can be read. */
+export async function recognizeFrames(asked: Pictures): Promise<RecognizedFrames | null> {
+  const { outDir, info, keyFrames, pictures, changes } = asked
   const folder = join(outDir, '认字')
   await mkdir(folder, { recursive: true })
   const isCalm = (frame: number) => !changes.some(change => overlaps(change, frame - 2, frame + 2))
-  const frames = keyFrames.map(async frame => {
+  const writing = keyFrames.map(async frame => {
     const buf = pictures.get(frame)!
     return { frame, buf, calm: isCalm(frame), file: await writePng(buf, info, join(folder, `${frame}.png`)) }
   })
-  return readText({ frames: await Promise.all(frames), before, info, region })
+  const frames = await Promise.all(writing)
+  const read = await recognize(frames.map(({ file }) => file))
+  return read && { frames, read }
 }
 
 export async function writePng(frame: RgbFrame, { width, height }: Size, file: string): Promise<string> {

@@ -1,24 +1,33 @@
 // Over a film something moves all the time, and what moves is not the effect. There its words tell where it is: around
 // them that stands still which was not there without them.
 
-import type { RestingText } from '../text/readText'
+import type { OcrLine } from '../osHosts'
+import { roomyBox } from '../text/glyphShapes'
+import { isText } from '../text/readText'
 import { type Area, distance, type Rgb } from '../video/colorAreas'
 import { eachPixel, type FlatColor, flatColors } from '../video/flatColors'
 import type { RgbFrame, Size } from '../video/readFrames'
 import { merged, type PaletteColor, SAME, type StudyFrames, TOLERANCE } from './palette'
+import type { RecognizedFrames } from './textSection'
 
 type Film = Size & Pick<StudyFrames, 'pictures' | 'before' | 'after'>
+/** Where a text stays in the same place, and in which frames. */
+type RestingText = { area: Area; frames: number[] }
 type Still = { area: Area; pixels: number[]; frames: readonly number[] }
 
+/** In frames: so long even a film stands still. */
+const AT_ONCE = 2
+/** Letters at the edge may be missed in some frames. */
+const SAME_BOX = 0.6
 /** As a part of what stands still. */
 const LEAST_COLOR = 0.05
 
 /** Null where no words stand still, or nothing shows the film without them. */
 export function wordsOnFilm(
   film: Film,
-  texts: readonly RestingText[],
+  recognized: RecognizedFrames,
 ): { region: Area; palette: PaletteColor[] } | null {
-  const stills = texts.flatMap(text => stillAround(film, text) ?? [])
+  const stills = restingTexts(film, recognized).flatMap(text => stillAround(film, text) ?? [])
   if (stills.length === 0) return null
   const colors = stills.flatMap(still => {
     const shown = still.frames.map(frame => colorsOf(film.pictures.get(frame)!, still))
@@ -28,6 +37,32 @@ export function wordsOnFilm(
     region: around(stills.map(({ area }) => area)),
     palette: merged(colors).map(color => ({ ...color, video: false })),
   }
+}
+
+/** Over a film a text may be read differently in each frame, or its letters be hard to tell from what is behind them. */
+function restingTexts({ before, ...size }: Film, { frames, read }: RecognizedFrames): RestingText[] {
+  const found: { line: OcrLine; frames: number[] }[] = []
+  for (const [index, { frame }] of frames.entries()) {
+    for (const line of read[index]!.filter(isText)) {
+      const same = found.find(other => overlap(other.line, line) > SAME_BOX)
+      if (same) same.frames.push(frame)
+      else found.push({ line, frames: [frame] })
+    }
+  }
+  return found
+    .filter(
+      one =>
+        one.frames.at(-1)! - one.frames[0]! > AT_ONCE && (before === null || !one.frames.includes(before)),
+    )
+    .map(({ line, frames: seen }) => ({ area: roomyBox(size, line), frames: seen }))
+}
+
+/** How much of both boxes together lies in both. */
+function overlap(one: Area, other: Area): number {
+  const across = Math.min(one.x + one.w, other.x + other.w) - Math.max(one.x, other.x)
+  const down = Math.min(one.y + one.h, other.y + other.h) - Math.max(one.y, other.y)
+  const both = Math.max(0, across) * Math.max(0, down)
+  return both / (one.w * one.h + other.w * other.h - both)
 }
 
 /** The text with its plate, its outlines, and the words beside it that could not be read. */

@@ -9,7 +9,7 @@ import type { MotionRegion } from '../video/motion'
 import type { RgbFrame } from '../video/readFrames'
 import type { KitVideoInfo } from '../video/videoInfo'
 import { candidates, type FontCandidate } from './fontCandidates'
-import { type GlyphShape, glyphs, ROOM, roomyBox } from './glyphShapes'
+import { type GlyphShape, glyphs, ROOM } from './glyphShapes'
 
 export type ReadTextLine = Area & {
   text: string
@@ -32,14 +32,10 @@ export type FittedFont = {
   center: number
   others: { name: string; score: number }[]
 }
-/** Where a text stays in the same place, and in which frames. */
-export type RestingText = { area: Area; frames: number[] }
 export type TextReading = {
   /** By frame, then from the top. */
   lines: ReadTextLine[]
   fonts: FontCandidate[]
-  /** Those without which the video is seen are no part of it. */
-  resting: RestingText[]
 }
 
 export type ReadFrame = {
@@ -71,10 +67,6 @@ const LEAST_HEIGHT = 0.015
 const SAME_HEIGHT = 1.15
 /** As a part of the frame. */
 const SAME_PLACE = 0.01
-/** In frames: so long even a film stands still. */
-const AT_ONCE = 2
-/** Letters at the edge may be missed in some frames. */
-const SAME_BOX = 0.6
 /** What none of so many fonts comes near to was hardly a text. */
 const ENOUGH_FONTS = 10
 
@@ -92,8 +84,7 @@ export async function readText(
   // In a film somebody may move more than the title does: then it is told by not having been there before.
   const lines =
     moving.length > 0 || reading.before === null ? moving : seenLines({ ...reading, region: null }, read)
-  const resting = restingTexts(reading, read)
-  if (lines.length === 0) return { lines: [], fonts: [], resting }
+  if (lines.length === 0) return { lines: [], fonts: [] }
 
   const fonts = await candidates()
   const picks = fonts.length > 0 ? await runPage(lines, fonts) : null
@@ -103,37 +94,11 @@ export async function readText(
     .map((line, index) => fitted(line, picks?.[index] ?? null, fonts, lines))
     .filter(line => line.font || line.score > LIKELY || !isJudged(line))
     .sort((a, b) => a.frame - b.frame || a.y - b.y)
-  return { lines: found, fonts: [...new Set(found.flatMap(({ font }) => font?.candidate ?? []))], resting }
+  return { lines: found, fonts: [...new Set(found.flatMap(({ font }) => font?.candidate ?? []))] }
 }
 
-const isText = ({ text, confidence }: OcrLine) =>
+export const isText = ({ text, confidence }: OcrLine) =>
   confidence >= LEAST_CONFIDENCE && text.replace(/\s/g, '').length >= LEAST_CHARACTERS
-
-/** Over a film a text may be read differently in each frame, or its letters be hard to tell from what is behind them. */
-function restingTexts({ frames, before, info }: Reading, read: OcrLine[][]): RestingText[] {
-  const found: { line: OcrLine; frames: number[] }[] = []
-  for (const [index, { frame }] of frames.entries()) {
-    for (const line of read[index]!.filter(isText)) {
-      const same = found.find(other => overlap(other.line, line) > SAME_BOX)
-      if (same) same.frames.push(frame)
-      else found.push({ line, frames: [frame] })
-    }
-  }
-  return found
-    .filter(
-      one =>
-        one.frames.at(-1)! - one.frames[0]! > AT_ONCE && (before === null || !one.frames.includes(before)),
-    )
-    .map(({ line, frames: seen }) => ({ area: roomyBox(info, line), frames: seen }))
-}
-
-/** How much of both boxes together lies in both. */
-function overlap(one: Area, other: Area): number {
-  const across = Math.min(one.x + one.w, other.x + other.w) - Math.max(one.x, other.x)
-  const down = Math.min(one.y + one.h, other.y + other.h) - Math.max(one.y, other.y)
-  const both = Math.max(0, across) * Math.max(0, down)
-  return both / (one.w * one.h + other.w * other.h - both)
-}
 
 /** Each text once, in the frame that shows it best. */
 function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][]): SeenLine[] {
