@@ -100,13 +100,16 @@ function insideOf(strongest: Rgb, others: Rgb[], { pixels, width }: { pixels: Rg
     return { count, share: inside / Math.max(1, count) }
   }
   const outline = ofColour(strongest)
-  let best = { colour: strongest, lead: LEAST_LEAD }
+  let best = { colour: strongest, lead: 0 }
   for (const colour of others) {
     if (colourGap(colour, strongest) < 2 * SAME_INK) continue
     const own = ofColour(colour)
     const [inner, outer] = [enclosed(own, outline), enclosed(outline, own)]
     const lead = inner.share - outer.share
-    if (inner.share > 0.6 && inner.count > outer.count * 0.2 && lead > best.lead) best = { colour, lead }
+    // Shadows and scenery lie between letters too, but letters have their outline nearly everywhere.
+    const least = inner.share > 0.9 ? LEAST_LEAD / 2 : LEAST_LEAD
+    const isInside = inner.share > 0.6 && inner.count > outer.count * 0.2 && lead > least
+    if (isInside && lead > best.lead) best = { colour, lead }
   }
   return best.colour
 }
