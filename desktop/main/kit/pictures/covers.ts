@@ -98,7 +98,7 @@ export function createCovers(
     const { element, rect, area, isSolid } = shapes[index]!
     const shape = shapeAt(index)
     const { w, h } = area
-    const size = Math.max(3, Math.min(rect.w, rect.h / Math.max(1, element.lines ?? 1)))
+    const size = Math.max(3, Math.min(rect.w, rect.h))
     const countsAsSolid = isSolid && !isBare(index, shape)
     const mask = countsAsSolid ? maskOf(index, shape) : null
     if (mask && whole.includes(mask)) {
@@ -155,17 +155,18 @@ export function createCovers(
 
   function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
     const { element, rect, area } = shapes[index]!
-    const { outline = [] } = element
+    const { outline = [], lines = 1 } = element
+    const lineSize = Math.max(3, Math.min(rect.w, rect.h / Math.max(1, lines)))
     const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
     const { words: found, ground } = element.words
-      ? wordsIn(picture, { outline, area, size }, smallOf)
+      ? wordsIn(picture, { outline, area, size, lineSize }, smallOf)
       : { words: null, ground: null }
     if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
       const isRimmed = found.wear.rims.length > 0 && !found.wear.shadow
       const worn = { wear: found.wear, letters: found.letters(), ink: isRimmed ? found.color : null }
-      return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, size)
+      return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, lineSize)
     }
-    if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, size)
+    if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, lineSize)
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     // Around a small sign the picture has other colours than behind its words.
@@ -209,8 +210,8 @@ export function createCovers(
     const letters = found?.letters()
     const more = letters ? coveredBy(painted.alpha) / coveredBy(letters) : 1
     if (letters && (more < 0.9 || (!first.paint && more > 1.6)))
-      return shaded(picture, { ...cover, alpha: letters }, size)
-    return element.words && first.paint ? shaded(picture, cover, size) : cover
+      return shaded(picture, { ...cover, alpha: letters }, lineSize)
+    return element.words && first.paint ? shaded(picture, cover, lineSize) : cover
   }
 
   /** What lies in front of an element, over an area. */

@@ -25,6 +25,8 @@ export type WordsPlace = {
   depthAt: (at: number) => number
   /** The shorter side of the words. */
   size: number
+  /** The height of one of their lines, or that side if it is less. */
+  lineSize: number
 }
 /** A colour for each stretch from top to bottom. */
 export type Ink = Rgb[]

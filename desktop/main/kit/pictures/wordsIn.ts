@@ -25,12 +25,13 @@ export type FoundWords = Pick<WornLetters, 'wear' | 'color' | 'isSure'> & {
 /** Looks for the words within four corners by their colours. */
 export function wordsIn(
   picture: RgbaImage,
-  { outline, area, size }: { outline: Outline; area: Area; size: number },
+  { outline, area, size, lineSize }: { outline: Outline; area: Area; size: number; lineSize: number },
   smallOf: (times: number) => RgbaImage,
 ): { words: FoundWords | null; ground: Uint8Array | null } {
-  const times = Math.max(1, Math.floor(size / LARGE))
+  const times = Math.max(1, Math.floor(lineSize / LARGE))
   const seen = times > 1 ? smallOf(times) : picture
-  const place = placeIn(seen, outline, times > 1 ? smallArea(area, times) : area, size / times)
+  const seenArea = times > 1 ? smallArea(area, times) : area
+  const place = placeIn(seen, outline, seenArea, { size: size / times, lineSize: lineSize / times })
   if (!place) return { words: null, ground: null }
   const { words: found, ground } = wornLetters(seen, place)
   const full = (mask: Uint8Array) =>
@@ -47,13 +48,18 @@ export function wordsIn(
   return { words, ground: ground && full(ground) }
 }
 
-function placeIn(seen: RgbaImage, outline: Outline, area: Area, size: number): WordsPlace | null {
+function placeIn(
+  seen: RgbaImage,
+  outline: Outline,
+  area: Area,
+  sizes: Pick<WordsPlace, 'size' | 'lineSize'>,
+): WordsPlace | null {
   const map = outline.length === 4 && mapOf(outline.map(([x, y]) => [x * seen.width, y * seen.height]))
   const back = map && inverseOf(map)
   if (!back) return null
   return {
     area,
-    size,
+    ...sizes,
     beside: distance(inside(outline, seen, area), area.w, area.h),
     depthAt: at => placeAt(back, area.x + (at % area.w) + 0.5, area.y + Math.floor(at / area.w) + 0.5)[1],
   }

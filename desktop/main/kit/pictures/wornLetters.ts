@@ -65,7 +65,7 @@ export function wornLetters(
 
 function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   const { ink, isOneInk } = lettering
-  const { area, size } = place
+  const { area, lineSize } = place
   const { w, h } = area
   const { data } = picture
   const pixelOf = pixelsOf(picture, area)
@@ -73,9 +73,11 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
     const pixel = pixelOf(at)
     return apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...color) < most
   }
+  // Letters that were photographed stand on signs, whose ground ends near them, too.
+  const mostBeyond = lettering.isEven ? 0.72 : 0.25
   let bare = lettering.letters
   let far = distance(bare, w, h)
-  let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL)
+  let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL, mostBeyond)
   if (rims[0]) {
     const { inner } = rims[0]
     if (apart(...inner, ...ink[0]!) < FAR) return null
@@ -83,13 +85,15 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
     const kept = rimmedPieces(bare, far, area, at => isLike(at, inner, FAR))
     const offKept = distance(kept, w, h)
     const isMost = count(kept) >= LEAST_KEPT * count(bare)
-    const second = isMost ? rimsAround(offKept, picture, place, CLEAR) : { rims: [], isEven: false }
+    const second = isMost
+      ? rimsAround(offKept, picture, place, CLEAR, mostBeyond)
+      : { rims: [], isEven: false }
     // A shadow to one side looks like a rim at first, and letters with less of it around them are left out.
     if (second.rims.length > 0) [bare, far] = [kept, offKept]
     ;({ rims, isEven } = second)
   }
   const columns = columnsOf(bare, place)
-  if (thickness(bare, far) < THINNEST * size || columns < LEAST_COLUMNS) return null
+  if (thickness(bare, far) < THINNEST * lineSize || columns < LEAST_COLUMNS) return null
   const outermost = rims.at(-1)
   if (outermost) {
     // A label that just holds the words ends all at once, too, but fills the gaps between them.
@@ -99,7 +103,7 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
     if (count(gaps) > 0.02 * count(bare) && count(filled) > 0.8 * count(gaps)) [rims, isEven] = [[], true]
   }
   // The brightest part of a glow looks like a rim.
-  if (rims.length > 0 && glowAround(picture, area, far, size)) rims = []
+  if (rims.length > 0 && glowAround(picture, area, far, lineSize)) rims = []
   const widthPx = rims.reduce((sum, rim) => sum + rim.widthPx, 0)
   const shadow = shadowBehind(far, widthPx, picture, place)
 
@@ -181,10 +185,11 @@ type Rim = { color: Rgb; inner: Rgb; widthPx: number; share: number }
 function rimsAround(
   far: Float32Array,
   picture: RgbaImage,
-  { area, size }: WordsPlace,
+  { area, lineSize }: WordsPlace,
   least: number,
+  mostBeyond: number,
 ): { rims: Rim[]; isEven: boolean } {
-  const most = Math.ceil(THICKEST * size)
+  const most = Math.ceil(THICKEST * lineSize)
   const pixelOf = pixelsOf(picture, area)
   const pixels: number[][] = Array.from({ length: 2 * (most + BEYOND) }, () => [])
   for (let at = 0; at < far.length; at++) pixels[Math.round(far[at]!)]?.push(pixelOf(at))
@@ -217,7 +222,7 @@ function rimsAround(
     const beyond = Math.max(Math.min(rings[0]!, rings[1]!), median(rings))
     // A panel's light changes across it, so that one colour ends and comes again.
     const comesAgain = rings.at(-1)! > rings[0]! + 0.4
-    if (end - before >= most || comesAgain || beyond > 0.72 * shareOf(Math.max(start, end - 1), color))
+    if (end - before >= most || comesAgain || beyond > mostBeyond * shareOf(Math.max(start, end - 1), color))
       return { rims, isEven: rims.length === 0 && end >= most && share > CERTAIN }
     rims.push({ color, inner: common[start]!, widthPx: end - before, share })
     before = end
@@ -266,10 +271,10 @@ function shadowOf(
   far: Float32Array,
   widthPx: number,
   picture: RgbaImage,
-  { area, size }: WordsPlace,
+  { area, lineSize }: WordsPlace,
 ) {
   const { w, h } = area
-  const reach = Math.ceil(SHADOW_REACH * size)
+  const reach = Math.ceil(SHADOW_REACH * lineSize)
   const pixelOf = pixelsOf(picture, area)
   const isLike = (at: number) => {
     const pixel = pixelOf(at)
