@@ -78,7 +78,7 @@ function inkIn({ rgb, widthPx, heightPx }: Raster, box: Box, rim: Bins): Rgb {
 
 const MOST_COLOURS = 12
 /** What shines through letters stands out far less than they do. */
-const LEAST_WEIGHT = 0.1
+const LEAST_WEIGHT = 0.2
 const SAME_INK = 56
 
 /** An outline may cover more than its letters, but it lies around them, and they never around it. */

@@ -48,22 +48,25 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
     // Letters that stand far apart are easily taken for words, but the finder saw them from further away.
     const text = loneLetters(row.text) > loneLetters(line.text) ? line.text : row.text
     const other = isNearly(line.text, text) ? line.text : undefined
-    return [{ ...row, text, other, ink: rgbOf(line.color) }]
+    return [{ ...row, text, other, isPart: isPart(text, line.text), ink: rgbOf(line.color) }]
   })
   const isWhole = found.length >= known.length && lettersIn(found) >= lettersIn(known) * 0.8
-  const lines = isWhole
-    ? found.map(({ text, other, corners, ink }) => ({ ...lineOf(text, corners), other, ink }))
-    : known.map(
-        ({ text, box: own, color }): LetterLine => ({
-          text,
-          ink: rgbOf(color),
-          x: (own.x + own.width / 2) * film.width,
-          y: (own.y + own.height / 2) * film.height,
-          length: own.width * film.width,
-          height: own.height * film.height,
-          turn: 0,
-        }),
-      )
+  // The end of a word may be lost before something light, where the finder saw it.
+  const isCut = found.some(({ isPart }) => isPart)
+  const lines =
+    isWhole && !isCut
+      ? found.map(({ text, other, corners, ink }) => ({ ...lineOf(text, corners), other, ink }))
+      : known.map(
+          ({ text, box: own, color }): LetterLine => ({
+            text,
+            ink: rgbOf(color),
+            x: (own.x + own.width / 2) * film.width,
+            y: (own.y + own.height / 2) * film.height,
+            length: own.width * film.width,
+            height: own.height * film.height,
+            turn: 0,
+          }),
+        )
   const height = Math.max(...lines.map(line => line.height))
   const reach = (line: LetterLine) => (line.length * Math.abs(Math.sin(line.turn)) + line.height) / 2
   const left = Math.min(...lines.map(line => line.x - line.length / 2))
@@ -78,6 +81,11 @@ async function readAt(film: Film, appearance: Appearance, seconds: number): Prom
   const beside = height * 3
   const area = film.inside({ ...around, x: left - beside, w: around.w + 2 * beside }, height * 2)
   return { seconds, area, lines: lines.sort((a, b) => a.y - b.y), isWhole }
+}
+
+function isPart(text: string, whole: string): boolean {
+  const [part, all] = [text, whole].map(one => one.replace(/\s/g, ''))
+  return part !== all && all!.startsWith(part!)
 }
 
 /** Both have as many letters, but not the same. */
