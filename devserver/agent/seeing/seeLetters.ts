@@ -38,6 +38,7 @@ export type LetterSight = Omit<SeenLetters, 'name' | 'summary' | 'kind' | 'canva
 export type StudiedFont = { family: string; file: string }
 
 const mostFitted = 12
+const seenAtOnce = 3
 const otherInk = 44
 /** Letters fit their own font better than that. */
 const knownFont = 0.85
@@ -258,9 +259,11 @@ export async function seeLetters(
       })),
     },
   ]
-  for (const [index, one] of appearances.filter(other => other !== told).entries()) {
+  const further = appearances.filter(other => other !== told)
+  for (let first = 0; first < further.length; first += seenAtOnce) {
     hand.signal.throwIfAborted()
-    cues.push(await seeAgain(one, index < mostFitted))
+    const some = further.slice(first, first + seenAtOnce)
+    cues.push(...(await Promise.all(some.map((one, index) => seeAgain(one, first + index < mostFitted)))))
   }
 
   function steadyOf({ from, to }: Appearance, seen: Letters, isLit = false) {
