@@ -146,7 +146,7 @@ export async function followWriting(
   }
   for (const { last, box } of typed.filter(one => found.includes(one))) {
     // The last letters may be too few to stand out.
-    await look(last - 1, roomyBand(box.y, box.y + box.height))
+    await look(Math.max(0, last - 1), roomyBand(box.y, box.y + box.height))
   }
   return found.filter(one => !wholeOf(one)).map(({ track: _, ...written }) => written)
 }
