@@ -2,10 +2,11 @@
 // go at once. People and light do not, and what a sticker uncovers when it goes was there before.
 
 import { connected } from '../../shared/pieces'
-import type { Rgb } from './colours'
+import { colourGap, type Rgb } from './colours'
 import { type Box, overlap, type Raster } from './raster'
 
 export type Shape = { first: number; last: number; box: Box; ink: Rgb }
+type Writing = Omit<Shape, 'ink'> & { plate?: Rgb }
 
 const cellPx = 8
 const steadyGap = 16
@@ -14,6 +15,7 @@ const movedGap = 24
 const aroundPx = 10
 const mostMoving = 0.26
 const leastFilled = 0.3
+const leastSharp = 0.5
 const leastStill = 0.2
 /** Shares of the picture. */
 const smallest = 0.004
@@ -23,7 +25,7 @@ const mostShapes = 3
 /** Writing, with whatever it stands on, is no shape. */
 export function findShapes(
   stills: Raster[],
-  writing: Omit<Shape, 'ink'>[] = [],
+  writing: Writing[] = [],
   /** Apart by seconds, nothing tells what sways from what walked in. */
   { isDense = true } = {},
 ): Shape[] {
@@ -42,8 +44,12 @@ export function findShapes(
       const wasThere =
         !again && stills.slice(0, Math.max(0, at - 2)).some((_, index) => looksLike(at, index) > 0.6)
       const meanwhile = writing.filter(text => text.first <= last && at <= text.last)
-      const isWriting = meanwhile.reduce((sum, text) => sum + overlap(text.box, box), 0) > 0.5
-      if (goesAtOnce && !wasThere && !isWriting) found.push({ first: at, last, box, ink, at, marks })
+      const isWriting =
+        meanwhile.reduce((sum, text) => sum + overlap(text.box, box), 0) > 0.5 ||
+        meanwhile.some(text => isEndOfPlate({ box, ink }, text))
+      const isLaidOver = restsThroughout(stills.slice(at, last + 1), marks) && !passesEdge(box, last - at)
+      if (goesAtOnce && !wasThere && !isWriting && isLaidOver)
+        found.push({ first: at, last, box, ink, at, marks })
     }
   }
   // Where shapes come and go all the time, they are the film itself.
@@ -55,11 +61,29 @@ export function findShapes(
     .map(({ first, last, box, ink }) => ({ first, last, box, ink }))
 }
 
+/** Plates may reach far beyond their writing, and come in from one side. */
+function isEndOfPlate({ box, ink }: Pick<Shape, 'box' | 'ink'>, { box: text, plate }: Writing): boolean {
+  const row = { ...box, x: text.x, width: text.width }
+  return Boolean(plate && colourGap(plate, ink) < changedGap && overlap(row, text) > 0.8)
+}
+
+/** Whoever stands and waits moves a little all the time. */
+function restsThroughout(stills: Raster[], marks: number[]): boolean {
+  const resting = stills.filter(still => shareKept(stills[0]!, still, marks, movedGap) > 0.8)
+  return resting.length > 0.75 * stills.length
+}
+
+/** What reaches into the picture for a moment, like a finger. */
+function passesEdge({ x, y, width, height }: Box, stillCount: number): boolean {
+  const isAtEdge = Math.min(x, y, 1 - x - width, 1 - y - height) < 0.005
+  return isAtEdge && stillCount < 8
+}
+
 /** How much of what stands at the marks in one still stands there in the other, too. */
-export function shareKept(from: Raster, to: Raster, marks: number[], moved = 0): number {
+function shareKept(from: Raster, to: Raster, marks: number[], gap = changedGap): number {
   if (marks.length === 0 || from.rgb.length !== to.rgb.length) return 0
   let kept = 0
-  for (const at of marks) if (gapAt(from.rgb, to.rgb, at, at + moved) < changedGap) kept++
+  for (const at of marks) if (gapAt(from.rgb, to.rgb, at) < gap) kept++
   return kept / marks.length
 }
 
@@ -100,7 +124,10 @@ function appearing(stills: Raster[], at: number, isDense: boolean): Blob[] {
   /** `marks`: the pixels that keep still. `pixels`: all of the shape. */
   const blobOf = (marks: number[], pixels: number[]): Blob | null => {
     const share = pixels.length / (widthPx * heightPx)
-    if (share > largest || !hasSharpRim(stills[at]!, pixels)) return null
+    // What somebody uncovers by walking on had a rim only before.
+    const rim = sharpRim(stills[at]!, pixels)
+    const isNew = rim > 1.5 * sharpRim(stills[Math.max(0, at - 2)]!, pixels)
+    if (share > largest || rim < leastSharp || !isNew) return null
     const box = boxOfMarks(pixels, stills[at]!)
     const isFilled = pixels.length > leastFilled * box.width * widthPx * box.height * heightPx
     if (!isFilled || movesAround(stills[at]!, before, box, pixels)) return null
@@ -141,8 +168,8 @@ function movesAround({ rgb, widthPx, heightPx }: Raster, before: Uint8Array, box
   return changed > mostMoving * around
 }
 
-/** Light that moves over a wall has soft borders. */
-function hasSharpRim({ rgb, widthPx }: Raster, marks: number[]): boolean {
+/** How much of the border is sharp. That of light which moves over a wall is soft. */
+function sharpRim({ rgb, widthPx }: Raster, marks: number[]): number {
   const inside = new Set(marks)
   let [rim, sharp] = [0, 0]
   for (const at of marks) {
@@ -154,7 +181,7 @@ function hasSharpRim({ rgb, widthPx }: Raster, marks: number[]): boolean {
       if (gapAt(rgb, rgb, at, outside) > 36) sharp++
     }
   }
-  return sharp > rim * 0.5
+  return sharp / Math.max(1, rim)
 }
 
 function boxOfMarks(marks: number[], { widthPx, heightPx }: Raster): Box {
