@@ -29,7 +29,7 @@ export function findShapes(
   /** Apart by seconds, nothing tells what sways from what walked in. */
   { isDense = true } = {},
 ): Shape[] {
-  const found: (Shape & { at: number; marks: number[] })[] = []
+  const found: (Shape & { at: number; marks: number[]; isLaidOver: boolean })[] = []
   for (let at = 1; at + 2 < stills.length; at++) {
     for (const { box, marks, ink } of appearing(stills, at, isDense)) {
       const looksLike = (from: number, index: number) => {
@@ -48,14 +48,15 @@ export function findShapes(
         meanwhile.reduce((sum, text) => sum + overlap(text.box, box), 0) > 0.5 ||
         meanwhile.some(text => isEndOfPlate({ box, ink }, text))
       const isLaidOver = restsThroughout(stills.slice(at, last + 1), marks) && !passesEdge(box, last - at)
-      if (goesAtOnce && !wasThere && !isWriting && isLaidOver)
-        found.push({ first: at, last, box, ink, at, marks })
+      if (goesAtOnce && !wasThere && !isWriting)
+        found.push({ first: at, last, box, ink, at, marks, isLaidOver })
     }
   }
   // Where shapes come and go all the time, they are the film itself.
   if (found.length > mostShapes + 2) return []
   const size = ({ box, first, last }: Shape) => box.width * box.height * (last - first)
   return found
+    .filter(({ isLaidOver }) => isLaidOver)
     .sort((a, b) => size(b) - size(a))
     .slice(0, mostShapes)
     .map(({ first, last, box, ink }) => ({ first, last, box, ink }))
