@@ -20,7 +20,9 @@ const leastStill = 0.2
 /** Shares of the picture. */
 const smallest = 0.004
 const largest = 0.3
-const mostShapes = 3
+const mostShapes = 6
+/** For each still. */
+const mostOften = 0.1
 
 /** Writing, with whatever it stands on, is no shape. */
 export function findShapes(
@@ -53,7 +55,7 @@ export function findShapes(
     }
   }
   // Where shapes come and go all the time, they are the film itself.
-  if (found.length > mostShapes + 2) return []
+  if (found.length > Math.max(5, stills.length * mostOften)) return []
   const size = ({ box, first, last }: Shape) => box.width * box.height * (last - first)
   return found
     .filter(({ isLaidOver }) => isLaidOver)
