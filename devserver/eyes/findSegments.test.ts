@@ -29,6 +29,13 @@ const overCaps = (isThere: boolean) =>
   `<rect width="640" height="360" fill="#b0aca4"/>${isThere ? '<text x="320" y="122" font-family="sans-serif" font-weight="700" font-size="40" text-anchor="middle" fill="#30d030">Fresh bottles</text>' : ''}
   ${[190, 410].map(x => `<rect x="${x}" y="112" width="20" height="60" fill="#0a1060"/>`).join('')}`
 
+/** Seen by somebody who holds the camera in the hand. */
+const sign = (seconds: number) =>
+  `<g transform="translate(${40 * Math.sin(2 * seconds)} ${3 * Math.sin(5 * seconds)})">
+  <rect x="-60" y="-60" width="760" height="480" fill="#8d8a80"/>
+  ${Array.from({ length: 40 }, (_, index) => `<rect x="${(index * 151) % 640}" y="${(index * 67) % 350}" width="30" height="${9 + (index % 5) * 4}" fill="#5c6a58"/>`).join('')}
+  <rect x="180" y="120" width="270" height="60" fill="#204030"/><text x="200" y="164" font-family="sans-serif" font-weight="700" font-size="36" fill="#fff">Town Hall</text></g>`
+
 const words = ['never', 'stop', 'moving', 'because', 'nothing', 'waits']
 
 const typed = 'I told him not to touch it'
@@ -81,6 +88,13 @@ test.each<Shown>([
     lines: [
       { text: 'Fresh bottles', from: near(1), to: near(4), color: expect.stringMatching(/^#3.[CD].3.$/) },
     ],
+  },
+  {
+    name: 'what stands on a sign is filmed, and what is laid over it is not',
+    every: 0.2,
+    until: 6,
+    at: t => sign(t) + (t > 1 && t < 4 ? outlined('On our way', 320) : ''),
+    lines: [{ text: 'On our way', from: near(1), to: near(4) }],
   },
   { name: 'a video without any', every: 0.2, until: 6, at: () => '', lines: [] },
 ])('$name', async ({ name, every, until, at, lines }) => {

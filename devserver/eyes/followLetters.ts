@@ -139,3 +139,45 @@ export function follow(stills: readonly Strokes[], index: number, box: Box, gaps
   }
   return { first: reach(-1), last: reach(1), places }
 }
+
+const APART = 3
+const MOVED_PX = 3
+
+/**
+ * Letters on a sign or a shirt move as what is around them does. So do the lines of credits, but no hand is that steady.
+ * `box` is where they stand in the still to which the places refer.
+ */
+export function movesWithScene(stills: readonly Strokes[], { places }: Track, box: Box): boolean {
+  const rights = [...places.values()].map(({ right }) => right)
+  if (Math.max(...rights) - Math.min(...rights) < MOVED_PX) return false
+  let [all, moved, along] = [0, 0, 0]
+  for (const [index, from] of places) {
+    const to = places.get(index + APART)
+    if (!to || index % 2) continue
+    all++
+    const way = { right: to.right - from.right, down: to.down - from.down }
+    if (Math.hypot(way.right, way.down) < MOVED_PX) continue
+    moved++
+    const around = surroundings(stills[index]!, box, from)
+    const next = stills[index + APART]!
+    const [gone, stayed] = [likeness(around, next, way), likeness(around, next, { right: 0, down: 0 })]
+    if (gone > 0.35 && gone > stayed + 0.3) along++
+  }
+  return moved > 0.4 * all && along > 0.6 * moved
+}
+
+/** What is above and below the letters, and further away than most plates reach. */
+function surroundings(still: Strokes, box: Box, { right, down }: Place): Print {
+  const [x, y] = [box.x + right / still.widthPx, box.y + down / still.heightPx]
+  const [gap, height] = [0.8 * box.height, 2 * box.height]
+  const rows = [y - gap - height, y + box.height + gap].map(top =>
+    printOf(still, { ...box, x, y: top, height }),
+  )
+  const joinedUp = (part: 'xs' | 'ys' | 'values') => rows.flatMap(row => [...row[part]])
+  return {
+    xs: Int16Array.from(joinedUp('xs')),
+    ys: Int16Array.from(joinedUp('ys')),
+    values: Int8Array.from(joinedUp('values')),
+    most: Math.max(...rows.map(({ most }) => most)),
+  }
+}

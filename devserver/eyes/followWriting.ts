@@ -2,7 +2,7 @@
 // so it looks where something stands out that was not there before, and goes on for as long as that finds any.
 
 import { colourName, inkOf, type Rgb } from './colours'
-import { follow, readStrokes, type Strokes, type Track } from './followLetters'
+import { follow, movesWithScene, readStrokes, type Strokes, type Track } from './followLetters'
 import { type Box, boxOf, overlap, type Point, type Quad, type Raster, readRaster } from './raster'
 import { findWriting, readLine } from './readLines'
 
@@ -38,9 +38,12 @@ export async function followWriting(
   /** Texts that were first found when only a part of them was there. */
   const typed: Seen[] = []
 
+  /** Writing on things that were filmed. */
+  const filmed: Pick<Seen, 'box' | 'track'>[] = []
+
   /** What of the places is under no writing that was found. */
   const unknownOf = (places: Box[], index: number) => {
-    const known = found.map(one => boxAt(one, index, strokes))
+    const known = [...found, ...filmed].map(one => boxAt(one, index, strokes))
     return places.filter(place => !known.some(box => overlap(box, place) > 0.3))
   }
 
@@ -54,13 +57,17 @@ export async function followWriting(
       const box = boxOf(corners)
       const { widthPx, heightPx } = picture
       const isSmall = box.height * heightPx < leastHeight * Math.min(widthPx, heightPx)
+      if (filmed.some(one => overlap(boxAt(one, index, strokes), box) > 0.6)) continue
       const known = found.find(one => overlap(boxAt(one, index, strokes), box) > 0.6)
       const begun = known && { text: known.text, box: boxAt(known, index, strokes) }
       if (isSmall || (begun && box.width < begun.box.width * GROWN)) continue
       const read = await readLine(picture, corners)
       if (!isText(read, box.height) || (begun && !isBeginning(begun, { ...read, box }))) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
-      if (wanders(track)) continue
+      if (wanders(track) || movesWithScene(strokes, track, box)) {
+        filmed.push({ box, track })
+        continue
+      }
       const rest = restOf(track)
       // What countdowns show stands still, unlike a pattern on a passing car.
       if (isDense && rest === null && /^\d$/.test(read.text)) continue
