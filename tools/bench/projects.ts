@@ -31,7 +31,8 @@ export const rows: BenchRows = [
     const root = join(home, 'root')
     const server = createFakeServer()
     for (let number = 0; number < PROJECTS; number++) {
-      const { id, name } = server.add({ name: `Clip ${number}` })
+      // Without its file's name each would be a video that is new here, and looked into.
+      const { id, name } = server.add({ name: `Clip ${number}`, fileName: 'a.mp4' })
       const dir = join(root, 'Plumcast', name)
       mkdirSync(join(dir, 'source'), { recursive: true })
       const meta = { lumaquill: 1, id, hub: 'get', video: 'source/a.mp4', group: '' }
