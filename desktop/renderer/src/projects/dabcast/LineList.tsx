@@ -123,7 +123,7 @@ function bringIntoSight(row: HTMLElement): () => void {
 }
 
 /** An hour of talk has more than a thousand lines: those far out of sight are not made until they come near. */
-const BLOCK = 25
+const BLOCK = 15
 /** Of a line of two rows. */
 const ROW_REM = 3.5
 
