@@ -21,6 +21,9 @@ function street(seconds: number): string {
 const outlined = (text: string, y = 330) =>
   `<text x="320" y="${y}" font-family="sans-serif" font-weight="700" font-size="27" text-anchor="middle" fill="#fff" stroke="#000" stroke-width="4" paint-order="stroke">${text}</text>`
 
+const digit = (count: number) =>
+  `<text x="320" y="220" font-family="sans-serif" font-weight="700" font-size="110" text-anchor="middle" fill="#fff" stroke="#000" stroke-width="8" paint-order="stroke">${count}</text>`
+
 const lowerThird = (x: number) =>
   `<g transform="translate(${x})"><rect y="270" width="300" height="44" fill="#1030aa"/><text x="14" y="300" font-family="sans-serif" font-weight="700" font-size="24" fill="#fff">Anna Berg Stockholm</text></g>`
 
@@ -95,6 +98,17 @@ test.each<Shown>([
     until: 6,
     at: t => sign(t) + (t > 1 && t < 4 ? outlined('On our way', 320) : ''),
     lines: [{ text: 'On our way', from: near(1), to: near(4) }],
+  },
+  {
+    name: 'a countdown is one title',
+    every: 0.2,
+    until: 5,
+    at: t => (t >= 1 && t < 4 ? digit(4 - Math.floor(t)) : ''),
+    lines: [3, 2, 1].map((text, second) => ({
+      text: String(text),
+      from: near(second + 1),
+      to: near(second + 2),
+    })),
   },
   { name: 'a video without any', every: 0.2, until: 6, at: () => '', lines: [] },
 ])('$name', async ({ name, every, until, at, lines }) => {

@@ -199,7 +199,8 @@ function kindOf({ lines, lineHeight }: Style): 'regular' | 'flower' {
   const texts = new Set(lines.map(({ text }) => text)).size
   const inTurn = lines.filter(one => lines.some(({ first }) => first > one.last && first <= one.last + 2))
   // Words that come one at a time are captions, whatever their size.
-  const isSpoken = texts >= 4 && inTurn.length > texts * 0.6
+  const isCountdown = lines.filter(({ text }) => /^\d$/.test(text)).length > 1
+  const isSpoken = !isCountdown && texts >= 4 && inTurn.length > texts * 0.6
   return lines.every(isCaption) || isSpoken || (texts >= 3 && lineHeight < 0.1) ? 'regular' : 'flower'
 }
 

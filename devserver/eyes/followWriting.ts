@@ -3,7 +3,7 @@
 
 import { colourName, inkOf, type Rgb } from './colours'
 import { follow, movesWithScene, readStrokes, type Strokes, type Track } from './followLetters'
-import { type Box, boxOf, overlap, type Point, type Quad, type Raster, readRaster } from './raster'
+import { type Box, boxOf, overlap, type Point, type Quad, quadOf, type Raster, readRaster } from './raster'
 import { findWriting, readLine } from './readLines'
 
 /** One text that shows from its first to its last still. */
@@ -47,13 +47,18 @@ export async function followWriting(
     return places.filter(place => !known.some(box => overlap(box, place) > 0.3))
   }
 
-  async function look(index: number, band: Band, isRest = false): Promise<void> {
+  /** `expected`: where letters may stand that are too few to be noticed. */
+  async function look(
+    index: number,
+    band: Band,
+    { isRest = false, expected = [] as Box[] } = {},
+  ): Promise<void> {
     looked.add(index)
     signal?.throwIfAborted()
     // The networks hold this thread for a tenth of a second each: others get their turn in between.
     await new Promise(setImmediate)
     const picture = await readRaster(paths[index]!, readPx)
-    for (const corners of await findInBand(picture, band)) {
+    for (const corners of [...(await findInBand(picture, band)), ...expected.map(quadOf)]) {
       const box = boxOf(corners)
       const { widthPx, heightPx } = picture
       const isSmall = box.height * heightPx < leastHeight * Math.min(widthPx, heightPx)
@@ -61,8 +66,9 @@ export async function followWriting(
       const known = found.find(one => overlap(boxAt(one, index, strokes), box) > 0.6)
       const begun = known && { text: known.text, box: boxAt(known, index, strokes) }
       if (isSmall || (begun && box.width < begun.box.width * GROWN)) continue
-      const read = await readLine(picture, corners)
-      if (!isText(read, box.height) || (begun && !isBeginning(begun, { ...read, box }))) continue
+      const read = withoutDot(await readLine(picture, corners))
+      const isNext = expected.length > 0 && isDigit(read.text)
+      if (!(isNext || isText(read, box.height)) || (begun && !isBeginning(begun, { ...read, box }))) continue
       const track = follow(strokes, index, box, isDense ? 1 : 0)
       if (wanders(track) || movesWithScene(strokes, track, box)) {
         filmed.push({ box, track })
@@ -70,12 +76,12 @@ export async function followWriting(
       }
       const rest = restOf(track)
       // What countdowns show stands still, unlike a pattern on a passing car.
-      if (isDense && rest === null && /^\d$/.test(read.text)) continue
+      if (isDense && rest === null && isDigit(read.text)) continue
       // Words and place are those of the moment when it rests.
       if (!isRest && rest !== null && isElsewhere(track, index, rest)) {
         const there = boxAt({ box, track }, rest, strokes)
         const before = found.length
-        await look(rest, roomyBand(there.y, there.y + there.height), true)
+        await look(rest, roomyBand(there.y, there.y + there.height), { isRest: true })
         if (found.length > before) continue
       }
       const { text } = await readBest({ ...read, ...inkOf(picture, box) }, corners, track)
@@ -143,6 +149,14 @@ export async function followWriting(
     const index = Math.floor(at)
     if (!looked.has(index)) await look(index, { top: 0, bottom: 1 })
   }
+  // Where one digit shows, others come before and after it. This goes on through those that it finds.
+  for (const { text, first, last, box } of found) {
+    if (!isDigit(text)) continue
+    const band = roomyBand(box.y, box.y + box.height)
+    for (const index of [first - COUNT_STEP, last + COUNT_STEP]) {
+      if (paths[index]) await look(index, band, { expected: [box] })
+    }
+  }
   const wholeOf = (one: Seen) =>
     found.find(other => one.first < other.last && one.last >= other.first - 2 && isBeginning(one, other))
   for (const one of [...found]) {
@@ -171,10 +185,18 @@ const GROWN = 1.05
 /** Patterns of all kinds pass for one letter, and some for three. But a single large digit counts down. */
 function isText({ text, score }: { text: string; score: number }, height: number): boolean {
   const letters = text.replace(/[^\p{L}\p{N}]/gu, '').length
-  const isCount = /^\d$/.test(text) && height > COUNT_HEIGHT
+  const isCount = isDigit(text) && height > COUNT_HEIGHT
   return letters > 3 || ((letters > 1 || isCount) && score > 0.9)
 }
 const COUNT_HEIGHT = 0.12
+/** How many stills away the next digit rests. */
+const COUNT_STEP = 3
+const isDigit = (text: string) => /^\d$/.test(text)
+/** The corner of a single digit's outline is read as one. */
+const withoutDot = <T extends { text: string }>(read: T): T => ({
+  ...read,
+  text: read.text.replace(/^(\d)\.$/, '$1'),
+})
 
 /** A stretch of a still from edge to edge, in fractions of its height. */
 type Band = { top: number; bottom: number }
