@@ -50,7 +50,7 @@ import { useStrings } from '../../words/useStrings'
 import { holdsFiles } from '../list/drops'
 import { ColumnView } from './ColumnView'
 import { FOLDER_LOOK } from './EntryPicture'
-import type { ExplorerView } from './explorerView'
+import { type ExplorerView, ITEM_FOCUS } from './explorerView'
 import { ContentState } from './fileStates'
 import { filled } from './folderWords'
 import { IconView } from './IconView'
@@ -193,7 +193,8 @@ export function FolderExplorer(props: FolderExplorerProps) {
       }}
       onDrop={onDrop}
       className={cn(
-        '@container/explorer relative flex min-h-0 min-w-0 flex-1 flex-col outline-none',
+        '@container/explorer relative flex min-h-0 min-w-0 flex-1 flex-col',
+        ITEM_FOCUS,
         className,
       )}
     >
