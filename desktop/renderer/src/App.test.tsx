@@ -5,6 +5,7 @@ import type { ServerAnswer } from '../../bridge/account'
 import { setState } from './state/appState'
 import { KEPT, writeKept } from './state/kept'
 import { forgetMember } from './state/member'
+import { startPage } from './state/startPage'
 import { fakeBridge, show } from './state/testPage'
 
 vi.mock('./layout/Shell', () => ({ Shell: () => 'shell' }))
@@ -12,6 +13,7 @@ vi.mock('./sign-in/Login', () => ({ Login: () => 'sign-in' }))
 const { App } = await import('./App')
 
 const ann = { id: 'ann', name: 'Ann' }
+let stop = () => {}
 const start = async (api: () => Promise<ServerAnswer>) => {
   const call = vi.fn(api)
   fakeBridge({
@@ -26,6 +28,7 @@ const start = async (api: () => Promise<ServerAnswer>) => {
       website: '',
     }),
   })
+  stop = startPage()
   await show(<App />)
   return call
 }
@@ -37,6 +40,7 @@ beforeEach(() => {
   setState({ ready: false })
 })
 afterEach(() => {
+  stop()
   vi.useRealTimers()
 })
 
