@@ -11,6 +11,8 @@ export default defineConfig({
   build: {
     outDir: fileURLToPath(new URL('../../.build/page', import.meta.url)),
     target: 'chrome120',
+    // The browser reads a script of plain characters faster, and keeps it in half the memory.
+    rolldownOptions: { output: { charset: 'ascii' } },
     // The page is read from the disk: one file starts faster than many, and nothing warns about its size.
     chunkSizeWarningLimit: 10_000,
   },

@@ -16,8 +16,9 @@ export function browserFlags(profileDir: string): string[] {
     '--use-mock-keychain',
     '--autoplay-policy=no-user-gesture-required',
     // Two pages in one process would wait for each other, and a page kept for "back" never ends.
-    // A script fetched in the background is compiled anew each time, though the browser has kept it compiled.
-    '--disable-features=BackForwardCache,ProcessPerSiteUpToMainFrameThreshold,Translate,MediaRouter,BackgroundResourceFetch',
+    // A script fetched in the background is compiled anew each time, though the browser has kept it compiled. And the
+    // first script waits until a list of scripts that many websites share is read, of which we have none.
+    '--disable-features=BackForwardCache,ProcessPerSiteUpToMainFrameThreshold,Translate,MediaRouter,BackgroundResourceFetch,CacheSharingForPervasiveResources',
     // Chromium refuses to sandbox processes of root; in that case we usually run in a small container.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(hasSmallSharedMemory() ? ['--disable-dev-shm-usage'] : []),
