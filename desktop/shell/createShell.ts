@@ -116,7 +116,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     loopback.addSite(url => (url.hostname === hostname ? pageSite.site : undefined))
     loopback.addSite(ry.siteOf)
     const session = windows.sessionOf
-    const hasPage = () => pages.all().length > 0
+    const hasPage = () => pages.all().some(page => windows.windows.ofPage(page.id) !== null)
     loopback.addSite(
       createControlSite({
         key: instance.key,

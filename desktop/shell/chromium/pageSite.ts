@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { createReadStream, createWriteStream, existsSync, readFileSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -27,7 +27,7 @@ export function createPageSite(options: {
   /** Where files land that a page sends because they have no path. */
   incomingDir: string
 }) {
-  const { origin, pages } = options
+  const { origin, pages, bridgeScript } = options
   const startKeys = new Map<string, { windowId: string; setting: Omit<WindowSetting, 'key'> }>()
   const windowKeys = new Map<string, string>()
   let source: WindowOptions['page'] = { dir: '' }
@@ -41,9 +41,6 @@ export function createPageSite(options: {
       switch (url.pathname) {
         case '/-/start':
           return // the window waits here until it is sent to its page
-        case '/-/bridge.js':
-          response.writeHead(200, { 'content-type': 'text/javascript', 'cache-control': 'no-cache' })
-          return void response.end(options.bridgeScript)
         case '/favicon.ico': // asked for by every browser; the page names its own picture
           return void response.writeHead(204).end()
         case '/-/upload':
@@ -83,9 +80,10 @@ export function createPageSite(options: {
       const text = JSON.stringify({ key, ...start.setting })
       setting = `<meta name="${SETTING_NAME}" content="${text.replace(/&/g, '&amp;').replace(/"/g, '&quot;')}">`
     }
+    // Within the document, so that it runs while the page's own scripts are still on their way.
     const withBridge = html.replace(
       /<head[^>]*>/i,
-      head => `${head}${setting}<script src="/-/bridge.js"></script>`,
+      head => `${head}${setting}<script>${bridgeScript}</script>`,
     )
     return (response: ServerResponse) => {
       response.writeHead(200, {
@@ -117,7 +115,7 @@ export function createPageSite(options: {
     site,
     setPage(page: WindowOptions['page'], ry: WindowSetting['ry']) {
       source = page
-      rules = contentRules(origin, ry, 'address' in page)
+      rules = contentRules(origin, ry, 'address' in page ? null : bridgeScript)
     },
     /** A path that opens the window once. */
     startPath(windowId: string, setting: Omit<WindowSetting, 'key'>): string {
@@ -143,18 +141,21 @@ function fileAt(dir: string, address: string): string | null {
   }
 }
 
-function contentRules(origin: string, { secret, port }: WindowSetting['ry'], inDevelopment: boolean): string {
+function contentRules(origin: string, { secret, port }: WindowSetting['ry'], onlyInline: string | null) {
   const ry = `http://*.localhost${port}`
   const admin = `http://*.admin-${ryToken(secret, 'admin')}.localhost${port}`
   // A page server of the development build tool puts scripts of its own into the document.
-  const own = inDevelopment ? "'self' 'unsafe-inline'" : "'self'"
+  const inline =
+    onlyInline === null
+      ? "'unsafe-inline'"
+      : `'sha256-${createHash('sha256').update(onlyInline).digest('base64')}'`
   return [
     "default-src 'self'",
     `img-src 'self' data: blob: ${ry}`,
     `media-src 'self' blob: ${ry}`,
     `font-src 'self' data: ${ry}`,
     "style-src 'self' 'unsafe-inline'",
-    `script-src ${own} ${admin}`,
+    `script-src 'self' ${inline} ${admin}`,
     `connect-src 'self' ${origin.replace('http', 'ws')}`,
     `frame-src ${ry}`,
     "frame-ancestors 'none'",
