@@ -21,17 +21,7 @@ export function readingFrom(first: number, info: KitVideoInfo): { input: string[
   const seekTo = start - info.seeksLate
   const seek = seekTo > 0 ? ['-noaccurate_seek', '-ss', secondsText(seekTo)] : []
   return {
-    input: [
-      '-threads',
-      THREADS,
-      ...seek,
-      '-copyts',
-      '-start_at_zero',
-      '-i',
-      info.file,
-      '-map',
-      `0:${info.stream}`,
-    ],
+    input: ['-threads', THREADS, ...seek, '-copyts', '-start_at_zero', '-i', info.file],
     filter: `fps=${info.rate}:start_time=${secondsText(start)}`,
   }
 }
@@ -53,7 +43,7 @@ export async function drawPictures(info: KitVideoInfo, pictures: readonly FrameP
   const inputs = pictures.map((_, index) => `[in${index}]`).join('')
   const graph = [
     // Filters that wait for the end, as a sheet with room left does, must not read on to the end of the video.
-    `[0:v]${filter},trim=end_frame=${last - first + 1},split=${pictures.length}${inputs}`,
+    `[0:${info.stream}]${filter},trim=end_frame=${last - first + 1},split=${pictures.length}${inputs}`,
     ...pictures.map(({ frames, filters }, index) =>
       [`[in${index}]${selected(frames, first)}`, ...info.shown, ...filters].join(',').concat(`[out${index}]`),
     ),
@@ -97,7 +87,8 @@ async function decode(
   const { filters, output, bytes } = shaped(info, shape)
   const chain = [filter, ...frames.choose, ...info.shown, ...filters].join(',')
   const count = ['-frames:v', String(frames.count)]
-  const args = ['-v', 'error', '-nostdin', ...input, '-vf', chain, ...count, ...output]
+  const args = ['-v', 'error', '-nostdin', ...input, '-map', `0:${info.stream}`]
+  args.push('-vf', chain, ...count, ...output)
   let index = 0
   await inSlot(() => readFromFfmpeg(args, bytes, pixels => onFrame(index++, pixels)))
 }
