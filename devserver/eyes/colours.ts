@@ -12,7 +12,8 @@ export const hexOf = (rgb: Rgb) =>
 export const rgbOf = (hex: string): [number, number, number] =>
   [1, 3, 5].map(at => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number, number]
 
-export const colourGap = (a: Rgb, b: Rgb) => Math.max(...a.map((part, index) => Math.abs(part - b[index]!)))
+export const colourGap = (a: Rgb, b: Rgb) =>
+  Math.max(Math.abs(a[0] - b[0]), Math.abs(a[1] - b[1]), Math.abs(a[2] - b[2]))
 
 /** Colours inside a box against those around it: what stands out is the ink, what surrounds it evenly a plate. */
 export function inkOf(picture: Raster, box: Box): { ink: Rgb; plate?: Rgb } {

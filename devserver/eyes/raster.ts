@@ -16,6 +16,14 @@ export async function readRaster(file: string | Buffer, longestPx: number): Prom
   return { widthPx: info.width, heightPx: info.height, rgb: data }
 }
 
+/** Between two pixels, by the places of their first bytes: the gap of the channel in which they differ most. */
+export const pixelGap = (one: Buffer, at: number, other: Buffer, otherAt = at) =>
+  Math.max(
+    Math.abs(one[at]! - other[otherAt]!),
+    Math.abs(one[at + 1]! - other[otherAt + 1]!),
+    Math.abs(one[at + 2]! - other[otherAt + 2]!),
+  )
+
 export type Point = [x: number, y: number]
 
 /** Four corners as fractions of the picture, clockwise from the upper left of the writing. */

@@ -1,7 +1,7 @@
 // Lays what an effect draws over the video that it was made from, and tells how much of it the video shows too.
 
 import { asList, isNumber, isRecord } from '../../../shared/narrow'
-import { type Raster, readRaster } from '../../eyes/raster'
+import { pixelGap, type Raster, readRaster } from '../../eyes/raster'
 import type { ToolAnswer } from '../events'
 import type { Area } from './film'
 
@@ -47,8 +47,7 @@ function shareIn({ rgb, widthPx, heightPx }: Raster, top: number, box: Area, sca
   const right = Math.min(side, (box.x + box.w) * scale + edgeRoom)
   const first = Math.floor(top + box.y * scale)
   const last = Math.min(heightPx, Math.ceil(top + (box.y + box.h) * scale))
-  const gap = (one: number, other: number) =>
-    Math.max(...[0, 1, 2].map(channel => Math.abs(rgb[one + channel]! - rgb[other + channel]!)))
+  const gap = (one: number, other: number) => pixelGap(rgb, one, rgb, other)
   const isDrawnAt = (effect: number) =>
     [0, 1, 2].some(channel => Math.abs(rgb[effect + channel]! - grey) > drawnGap)
   let [drawn, same] = [0, 0]

@@ -2,7 +2,7 @@
 
 import type { ElementKind } from '../../../shared/effectFormat'
 import { colourGap, hexOf, type Rgb } from '../../eyes/colours'
-import type { Raster } from '../../eyes/raster'
+import { pixelGap, type Raster } from '../../eyes/raster'
 import { type Hand, RunFailure } from '../runs'
 import { hasChinese, ownFonts, systemFamilies } from '../writing/fonts'
 import { cueLines, placeOf, uprightLines } from '../writing/placeLines'
@@ -441,10 +441,7 @@ function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
   for (let pixel = 0; pixel < mask.length; pixel++) {
     if (mask[pixel]! < 250) continue
     covered++
-    const gaps = [0, 1, 2].map(channel =>
-      Math.abs(picture.rgb[pixel * 3 + channel]! - other.rgb[pixel * 3 + channel]!),
-    )
-    if (Math.max(...gaps) > 20) changes++
+    if (pixelGap(picture.rgb, pixel * 3, other.rgb) > 20) changes++
   }
   return changes > covered * 0.85
 }

@@ -172,6 +172,7 @@ export function upright(
   centre: { x: number; y: number },
   turn: number,
 ): { picture: Raster; mask: Uint8Array } {
+  if (turn === 0) return { picture: { rgb, widthPx, heightPx }, mask }
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   const turned = { picture: Buffer.alloc(rgb.length), mask: new Uint8Array(mask.length) }
   const within = (place: number, length: number) => Math.min(length - 1, Math.max(0, Math.floor(place)))

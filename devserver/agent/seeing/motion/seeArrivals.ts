@@ -1,7 +1,7 @@
 // Tells when each letter came, from its own pixels in the full size of the video: whatever moves behind the letters is
 // not taken for them.
 
-import type { Raster } from '../../../eyes/raster'
+import { pixelGap, type Raster } from '../../../eyes/raster'
 import type { Film } from '../film'
 import { areaOf, type Letters, letterPixels, withRim } from '../letters/letterMasks'
 import type { Arrival } from './pieces'
@@ -44,9 +44,6 @@ export async function seeArrivals(
 
 function gapOf({ rgb }: Raster, other: Raster, pixels: readonly number[]): number {
   let sum = 0
-  for (const pixel of pixels)
-    sum += Math.max(
-      ...[0, 1, 2].map(channel => Math.abs(rgb[pixel * 3 + channel]! - other.rgb[pixel * 3 + channel]!)),
-    )
+  for (const pixel of pixels) sum += pixelGap(rgb, pixel * 3, other.rgb)
   return sum / Math.max(1, pixels.length)
 }

@@ -1,7 +1,7 @@
 // Captions mostly appear at once, stand still and go at once. That can be told from their own pixels alone, to the
 // frame, whatever moves behind them.
 
-import type { Raster } from '../../../eyes/raster'
+import { pixelGap, type Raster } from '../../../eyes/raster'
 import type { Area, Film } from '../film'
 
 /** From when to when something rests. It may come before and go after that. */
@@ -155,4 +155,4 @@ const meanGap = ({ rgb }: Raster, other: Raster, pixels: readonly number[]) =>
   pixels.length
 
 const isSame = ({ rgb }: Raster, other: Raster, pixel: number) =>
-  [0, 1, 2].every(channel => Math.abs(rgb[pixel * 3 + channel]! - other.rgb[pixel * 3 + channel]!) < sameGap)
+  pixelGap(rgb, pixel * 3, other.rgb) < sameGap

@@ -1,7 +1,7 @@
 // Follows something drawn over a video through small frames: how large it is at each moment, how far from its place,
 // how turned, and how much can be seen through it.
 
-import type { Raster } from '../../../eyes/raster'
+import { pixelGap, type Raster } from '../../../eyes/raster'
 
 export type Pose = { scale: number; x: number; y: number; turn: number }
 /** `x` and `y` in pixels of the frames, `turn` in radians. `sure` is 1 for a perfect likeness. */
@@ -79,9 +79,7 @@ function placesAround(
 ): [number, number][] {
   const own = new Set(marks)
   const room = Math.max(3, Math.max(right - left, bottom - top) * 0.12)
-  const isFree = (pixel: number) =>
-    !own.has(pixel) &&
-    [0, 1, 2].every(channel => Math.abs(rgb[pixel * 3 + channel]! - empty.rgb[pixel * 3 + channel]!) < 16)
+  const isFree = (pixel: number) => !own.has(pixel) && pixelGap(rgb, pixel * 3, empty.rgb) < 16
   const places: [number, number][] = []
   const [height, width] = [bottom - top + 2 * room, right - left + 2 * room]
   const step = Math.max(1, Math.sqrt((width * height) / mostPoints))
@@ -290,11 +288,7 @@ export function changedPixels(settled: Raster, empty: Raster, within?: Uint8Arra
   const pixels: number[] = []
   for (let pixel = 0; pixel < settled.widthPx * settled.heightPx; pixel++) {
     if (within && within[pixel]! < 100) continue
-    let gap = 0
-    for (let channel = 0; channel < 3; channel++) {
-      gap = Math.max(gap, Math.abs(settled.rgb[pixel * 3 + channel]! - empty.rgb[pixel * 3 + channel]!))
-    }
-    if (gap > 24) pixels.push(pixel)
+    if (pixelGap(settled.rgb, pixel * 3, empty.rgb) > 24) pixels.push(pixel)
   }
   return pixels
 }
