@@ -12,6 +12,8 @@ export type Film = ReturnType<typeof createFilm>
 
 const smallEdge = 480
 const perCall = 16
+const few = 4
+const mostKeptBytes = 200e6
 const largestPx = 10_000
 
 type Wish = { frame: number; resolve: (picture: Raster) => void; reject: (error: unknown) => void }
@@ -25,8 +27,17 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
   const timeOf = (frame: number) => Math.round(((frame + 0.5) / fps) * 10_000) / 10_000
   const frameAt = (seconds: number) => Math.min(lastFrame, Math.max(0, Math.floor(seconds * fps + 0.001)))
 
-  /** Several questions look at the same moments of a place, one after the other. */
-  let lastPlace = { name: '', pictures: new Map<number, Promise<Raster>>() }
+  /** Several questions look at the same moments of a place, one after the other. The last place is the newest. */
+  const places = new Map<string, { pictures: Map<number, Promise<Raster>>; pictureBytes: number }>()
+  function placeAt(name: string, pictureBytes: number) {
+    const place = places.get(name) ?? { pictures: new Map(), pictureBytes }
+    places.delete(name)
+    places.set(name, place)
+    const bytes = () =>
+      [...places.values()].reduce((sum, one) => sum + one.pictures.size * one.pictureBytes, 0)
+    while (places.size > 1 && bytes() > mostKeptBytes) places.delete(places.keys().next().value!)
+    return place
+  }
 
   /** What is asked for at once comes in few answers: for each of them the video is read anew. */
   const wished = new Map<string, Wish[]>()
@@ -56,6 +67,12 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
     }
   }
 
+  /** Nearest first. */
+  const around = (frames: readonly number[]) =>
+    [1, 2, 3, 4, 5, 6]
+      .flatMap(away => frames.flatMap(frame => [frame - away, frame + away]))
+      .filter(frame => frame >= 0 && frame <= lastFrame)
+
   return {
     ...facts,
     /** Pixels of small frames for each pixel of the video. */
@@ -77,10 +94,16 @@ export function createFilm(hand: Hand, project: string, facts: FilmFacts) {
     close(seconds: readonly number[], area: Area, areaScale = 1): Promise<Raster[]> {
       const place = { ...area, scale: areaScale }
       const name = JSON.stringify(place)
-      if (lastPlace.name !== name) lastPlace = { name, pictures: new Map() }
-      const { pictures } = lastPlace
+      const { pictures } = placeAt(name, area.w * area.h * areaScale ** 2 * 3)
       const frames = seconds.map(frameAt)
-      for (const frame of frames) if (!pictures.has(frame)) pictures.set(frame, take(frame, place))
+      const isUnknown = (frame: number) => !pictures.has(frame)
+      const missing = new Set(frames.filter(isUnknown))
+      if (pictures.size > 0 && missing.size <= few) {
+        // A few more looks at a place are on the way to the moment of a change. The next ones will be near.
+        for (const frame of around([...missing]).filter(isUnknown))
+          if (missing.size < perCall) missing.add(frame)
+      }
+      for (const frame of missing) pictures.set(frame, take(frame, place))
       return Promise.all(frames.map(frame => pictures.get(frame)!))
     },
 

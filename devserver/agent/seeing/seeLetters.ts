@@ -86,20 +86,22 @@ export async function seeLetters(
   const own = hasChinese(text) ? [] : ownFonts()
   const read = await readWriting(film, main)
   const settled = read.seconds
-  /** What is looked at next comes while the letters are measured. */
+  /** What is looked at next comes while the letters are measured. It is told when it is waited for. */
+  function lookForEnds({ area, seconds }: Writing, { from, to }: Appearance) {
+    for (const times of [[seconds], ...steadyLooks(film, { settled: seconds, from, to })])
+      film.close(times, area).catch(() => {})
+  }
   function lookAhead() {
+    film.close([settled, ...empties], read.area).catch(() => {})
+    lookForEnds(read, main)
     const looks = [
-      film.close([settled, ...empties], read.area),
       film.small([settled, ...empties.slice(0, 1)].map(film.frameAt)),
-      ...steadyLooks(film, { settled, from: main.from, to: main.to }).map(times =>
-        film.close(times, read.area),
-      ),
-      film.small(motionLooks(film, main)),
+      film.small(motionLooks(film, { ...main, maySway: kind !== 'regular' })),
       ...(/\s/.test(text.trim()) || main.lines.length > 1
         ? [watch(film, read.area, main.from, main.to)]
         : []),
     ]
-    for (const look of looks) look.catch(() => {}) // told when it is waited for
+    for (const look of looks) look.catch(() => {})
   }
   const fonts = [
     ...own.map(({ family, data }) => ({ family, data })),
@@ -293,6 +295,7 @@ export async function seeLetters(
         weights: [face.weight],
         known: face,
       },
+      () => lookForEnds(read, one),
     )
     // Over some pictures they are not found: the finder knows at least when they show.
     if (again.lines.some(({ score }) => score < leastFound)) return coarse

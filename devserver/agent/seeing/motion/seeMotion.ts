@@ -67,20 +67,29 @@ const longestExit = 0.9
 const idleSeconds = 3.2
 const idleFrames = 26
 
+/** All of it is looked at sooner or later when it is there for less than that. */
+const shortSeconds = 4
+
 /** Fast films are followed in every second frame. */
 const strideIn = ({ fps }: Film) => Math.max(1, Math.round(fps / 32))
 
 /** The finder told the ends by stills that lie so far apart. */
 const toldWithin = 0.2
 
-/** The frames in which it will most likely be seen to come and to go. */
-export function motionLooks(film: Film, { from, to }: { from: number; to: number }): number[] {
+/** The frames in which it will most likely be seen to come and to go, and to sway in between. */
+export function motionLooks(
+  film: Film,
+  { from, to, maySway }: { from: number; to: number; maySway: boolean },
+): number[] {
   const stride = strideIn(film)
-  return [from, to].flatMap(end => {
-    const first = film.frameAt(end - margin)
+  const framesIn = (start: number, end: number) => {
+    const first = film.frameAt(start - margin)
     const count = Math.ceil((film.frameAt(end + margin + toldWithin) - first) / stride)
     return Array.from({ length: count }, (_, index) => first + index * stride)
-  })
+  }
+  return maySway && to - from < shortSeconds
+    ? framesIn(from, to)
+    : [from, to].flatMap(end => framesIn(end, end))
 }
 
 export async function seeMotion(film: Film, watched: Watched): Promise<SeenMotion> {
