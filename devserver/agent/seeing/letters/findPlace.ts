@@ -23,7 +23,16 @@ export function fitNear(
     ...(spaces.includes('spacing') && { spacing: 0.02 }),
     ...(spaces.includes('gap') && text.includes(' ') && { gap: 0.06 }),
   }
-  const fitAt = (place: Place): Fit => ({ face, place, score: scoreOf(text, face, place, patch) })
+  /** On its way it comes back to many a place, and drawing is dear. */
+  const known = new Map<string, number>()
+  function fitAt(place: Place): Fit {
+    const key = [place.x, place.y, place.size, place.spacing * 100, place.gap * 100]
+      .map(value => Math.round(value * 1e4))
+      .join()
+    const score = known.get(key) ?? scoreOf(text, face, place, patch)
+    known.set(key, score)
+    return { face, place, score }
+  }
   const moved = (from: Fit, measure: keyof Place, by: number): Place => {
     const place = { ...from.place, [measure]: from.place[measure] + by }
     // More space alone would make the line longer than it is seen to be.

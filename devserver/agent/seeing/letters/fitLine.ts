@@ -25,11 +25,14 @@ const plainScore = 0.85
 const likely = 16
 /** By so much a start may seem worse than another that leads to a worse place. */
 const roughly = 0.12
+/** By so much a place that is nearly exact may still gain. */
+const hardly = 0.03
 /** Rounds after which letters lie where they are to a small part of a pixel. */
 const exactly = 24
 const spacings = [0.05, 0.12, 0.22]
 const worth = ({ face, score }: Fit) =>
   score - (face.italic ? leaningDoubt : 0) - (face.isKerned ? 0 : looseDoubt)
+const near = (best: Fit, gap: number) => (fit: Fit) => worth(fit) > worth(best) - gap
 const byWorth = (a: Fit, b: Fit) => worth(b) - worth(a)
 
 export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Face[]): FoundLine {
@@ -74,6 +77,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   compareUnder(fits[0]!, small)
   fits = fits
     .slice(0, likely)
+    .filter(near(fits[0]!, roughly))
     .flatMap(fit =>
       isKernable(text, fit.face) ? [fit, { ...fit, face: { ...fit.face, isKerned: false } }] : [fit],
     )
@@ -94,19 +98,21 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   compareEdges(large, inkIn, paint, drawn(text, begun.face, begun.place, large.width, large.height))
   const fitLarge = ({ face, place }: Pick<Fit, 'face' | 'place'>, rounds: number) =>
     fitNear(text, face, place, large, rounds, ALL_SPACES)
-  const rough = fits
-    .slice(0, 7)
-    .map(({ face, place }) => fitLarge({ face, place: enlarged(place) }, 3))
-    .sort(byWorth)
+  const nearest = fits.filter(near(fits[0]!, roughly / 2)).slice(0, 7)
+  // How far other families are behind tells how sure this one is.
+  const otherFamily = fits.find(({ face }) => face.family !== fits[0]!.face.family)
+  if (otherFamily && !nearest.includes(otherFamily)) nearest.push(otherFamily)
+  const rough = nearest.map(({ face, place }) => fitLarge({ face, place: enlarged(place) }, 3)).sort(byWorth)
   // Small letters tell their family, but not always how heavy they are.
   const { face, place } = rough[0]!
   const kin = faces
     .map(other => ({ ...other, isKerned: face.isKerned }))
     .filter(other => other.family === face.family && !isSame(other, face))
     .map(other => fitLarge({ face: other, place }, 3))
-  const [fit] = [...rough, ...kin]
-    .sort(byWorth)
+  const sorted = [...rough, ...kin].sort(byWorth)
+  const [fit] = sorted
     .slice(0, 3)
+    .filter(near(sorted[0]!, hardly))
     .map(one => fitLarge(one, 14))
     .sort(byWorth)
   const others = rough.filter(other => other.face.family !== fit!.face.family)
