@@ -103,7 +103,9 @@ test('tools run side by side, a command alone, and the answers find their way', 
   give({ task: task('2', 'read_file', { path: 'a' }), runs: ['a'] })
   await vi.waitFor(() => expect(posted.get('2')).toEqual({ ok: true, text: 'done\n' }))
   expect(posted.get('1')).toMatchObject({ ok: true, changes: [{ path: 'a', change: 'created' }] })
+  const gone = agent.runGone('a')
   give({ runs: [] })
+  await gone
   expect(await agent.restoreTurn('/api/projects/p/chat', 12, 'chat:7')).toEqual({ ok: true, lost: [] })
   expect(existsSync(join(root, 'a'))).toBe(false)
   for (const [path, message, turn] of [

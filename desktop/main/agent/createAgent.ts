@@ -65,6 +65,8 @@ export function createAgent(deps: AgentDeps) {
   const { call, projectsRoot, effects, versions = noVersions } = deps
   const { ask, answerAsk, currentAsks } = createCommandAsks(asks => deps.push('agentAsks', asks))
   const working = new Map<string, Work>()
+  /** Whoever waits for the end of a run, by its id. */
+  const waiting = new Map<string, { gone: Promise<void>; tell: () => void }>()
   const inTurn = beside()
   let running = false
   let again = false
@@ -190,6 +192,7 @@ export function createAgent(deps: AgentDeps) {
       failedSinceMs = null
       const live = new Set(asList(json.runs).map(run => (isRecord(run) ? run.run : run)))
       for (const { run, stop } of working.values()) if (!live.has(run)) stop.abort()
+      for (const [run, { tell }] of waiting) if (!live.has(run)) tell()
       const atWork = new Set([...working.values()].map(({ run }) => run))
       for (const run of versions.runsAtWork()) if (!live.has(run) && !atWork.has(run)) endRun(run)
 
@@ -217,6 +220,17 @@ export function createAgent(deps: AgentDeps) {
   return {
     /** Looks for work now; during a look, once more after it. */
     wakeHands: () => void wakeHands().catch(error => report('Looking for work of the agent', error)),
+    /** Told when the server no longer names the run: it has ended, or only just begun. */
+    runGone(run: string): Promise<void> {
+      const known = waiting.get(run)
+      if (known) return known.gone
+      let tell = () => {}
+      const gone = new Promise<void>(resolve => {
+        tell = resolve
+      }).finally(() => waiting.delete(run))
+      waiting.set(run, { gone, tell })
+      return gone
+    },
     currentAsks,
     answerAsk,
 

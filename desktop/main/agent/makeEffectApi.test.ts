@@ -35,7 +35,9 @@ const started = ok({ message: { id: 5, run: 'a_1' } })
 
 type Answers = (ServerAnswer | (() => ServerAnswer))[]
 
-function openMaker(answers: Answers, { builds = true } = {}) {
+const never = new Promise<void>(() => {})
+
+function openMaker(answers: Answers, { builds = true, runGone = never } = {}) {
   const calls: { path: string; body: unknown }[] = []
   const trashed: string[] = []
   const maker = createMakeEffectApi({
@@ -54,6 +56,7 @@ function openMaker(answers: Answers, { builds = true } = {}) {
     savedSegments: () => [{ title: 'Title', spans: [{ from: 1, to: 2 }] }],
     describedByMaker,
     wakeHands: () => {},
+    runGone: () => runGone,
     localAi: { isOn: () => false, apply: async () => {} },
   })
   return { ...maker, calls, trashed }
@@ -118,6 +121,13 @@ test('a make waits for its turn, shows its effect early, and links it to the sty
   const { result } = JSON.parse(readFileSync(join(root, 'result.json'), 'utf8'))
   expect(result.styles[0].effect).toBe('fx:0123456789#title')
   expect(trashed).toEqual([])
+})
+
+test('a make is over as soon as the hands hear that its run is gone', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const failed = ok({ status: 'failed', phase: 'write', code: 'agent-failed' })
+  const { answer } = open([started, failed], { runGone: Promise.resolve() })
+  expect(await answer).toEqual({ ok: false, error: 'agent-failed' })
 })
 
 test.each([

@@ -35,6 +35,8 @@ export type MakeDeps = TargetDeps & {
   /** Writes the maker's keywords into the effect. */
   describedByMaker: (dir: string, title: string, answer: string) => unknown
   wakeHands: () => void
+  /** When the hands hear that the server no longer names the run. */
+  runGone: (run: string) => Promise<void>
   localAi: { isOn: () => boolean; apply: () => Promise<unknown> }
 }
 export type MakeContext = Pick<
@@ -191,7 +193,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
     let sinceMs = Date.now()
     let heardMs = Date.now()
     for (;;) {
-      await pause(EVERY_MS, signal)
+      await Promise.race([pause(EVERY_MS, signal), deps.runGone(run)])
       const { status, json } = await stateOf(run)
       if (status === 200) {
         heardMs = Date.now()

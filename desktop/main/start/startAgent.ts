@@ -72,6 +72,7 @@ export function startAgent({
     userDataDir,
     ensureBuilt: effects.ensureBuilt,
     wakeHands: agent.wakeHands,
+    runGone: agent.runGone,
     localAi: { isOn: localAi.localAiOn, apply: localAi.applyLocalAi },
   })
 

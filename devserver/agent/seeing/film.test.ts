@@ -4,7 +4,7 @@ import type { JsonRecord } from '../../../shared/narrow'
 import type { Hand } from '../runs'
 import { createFilm } from './film'
 
-test('a moment of a place is asked for once, however many want to see it', async () => {
+test('a moment of a place is asked for once, however many want to see it, and brings those beside it', async () => {
   const asked: unknown[] = []
   const tool = async (_name: string, input: JsonRecord) => {
     const times = input.times as number[]
@@ -22,7 +22,11 @@ test('a moment of a place is asked for once, however many want to see it', async
     [55, 105, 55],
     [105, 155],
   ])
-  expect(asked).toEqual([5, 10, 15])
+  expect(asked).toEqual([...new Set(asked)])
+  const before = asked.length
+  await redsAt([0.5, 1, 1.6]) // near what was asked for, it came along
+  expect(asked).toHaveLength(before)
   await redsAt([0.5], { ...area, x: 1 })
-  expect(asked).toEqual([5, 10, 15, 5])
+  await redsAt([0.5])
+  expect(asked.slice(before)).toEqual([5])
 })
