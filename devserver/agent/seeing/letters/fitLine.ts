@@ -25,8 +25,6 @@ const plainScore = 0.85
 const likely = 16
 /** By so much a start may seem worse than another that leads to a worse place. */
 const roughly = 0.12
-/** By so much a place that is nearly exact may still gain. */
-const hardly = 0.03
 /** Rounds after which letters lie where they are to a small part of a pixel. */
 const exactly = 24
 const spacings = [0.05, 0.12, 0.22]
@@ -98,7 +96,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   compareEdges(large, inkIn, paint, drawn(text, begun.face, begun.place, large.width, large.height))
   const fitLarge = ({ face, place }: Pick<Fit, 'face' | 'place'>, rounds: number) =>
     fitNear(text, face, place, large, rounds, ALL_SPACES)
-  const nearest = fits.filter(near(fits[0]!, roughly / 2)).slice(0, 7)
+  const nearest = fits.filter(near(fits[0]!, roughly)).slice(0, 7)
   // How far other families are behind tells how sure this one is.
   const otherFamily = fits.find(({ face }) => face.family !== fits[0]!.face.family)
   if (otherFamily && !nearest.includes(otherFamily)) nearest.push(otherFamily)
@@ -112,7 +110,7 @@ export function fitLine(frame: PageFrame, asRead: LetterLine, faces: readonly Fa
   const sorted = [...rough, ...kin].sort(byWorth)
   const [fit] = sorted
     .slice(0, 3)
-    .filter(near(sorted[0]!, hardly))
+    .filter(near(sorted[0]!, roughly))
     .map(one => fitLarge(one, 14))
     .sort(byWorth)
   const others = rough.filter(other => other.face.family !== fit!.face.family)

@@ -173,7 +173,10 @@ function search(
   for (let round = 0; round < 14; round++) {
     const before = best
     for (const name of ways) {
+      const from = best
       for (const way of [1, -1]) {
+        // Back from a better place lies the one that was left.
+        if (best !== from) continue
         const value = best.pose[name] + way * steps[name]
         if (name === 'scale' && value < 0.05) continue
         best = better(best, judge({ ...best.pose, [name]: value }))
