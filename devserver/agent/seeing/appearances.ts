@@ -2,6 +2,7 @@
 
 import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
 import { type Box, joined, overlap } from '../../eyes/raster'
+import type { Film } from './film'
 
 /** Boxes are fractions of the picture. */
 export type Appearance = { from: number; to: number; box: Box; lines: SeenText[] }
@@ -96,4 +97,27 @@ function boxIn(raw: unknown): Box | null {
   const { x, y, width, height } = raw
   const fits = [x, y, width, height].every(isNumber)
   return fits ? ({ x, y, width, height } as Box) : null
+}
+
+/** Late enough for everything to be there, early enough for nothing to be leaving. */
+export const settledIn = ({ from, to }: Appearance) => from + (to - from) * 0.62
+
+/** Moments at which nothing is on the picture there, the nearest before and after first. */
+export function emptyMoments(
+  film: Film,
+  { from, to }: Appearance,
+  { appearances, busy }: SeenStyle,
+): number[] {
+  const isFree = (seconds: number, taken: readonly Span[]) =>
+    seconds >= 0 &&
+    seconds < film.duration - film.stepSeconds &&
+    taken.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
+  const find = (taken: readonly Span[]) => {
+    const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1)
+    const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1)
+    const free = [before, after].map(moments => moments.filter(seconds => isFree(seconds, taken)))
+    return [free[0]![0], free[1]![0], free[0]![7], free[1]![7]].filter(seconds => seconds !== undefined)
+  }
+  const undisturbed = find([...appearances, ...busy])
+  return undisturbed.length > 0 ? undisturbed : find(appearances)
 }

@@ -7,7 +7,7 @@ import { type Hand, RunFailure } from '../runs'
 import { hasChinese, ownFonts, systemFamilies } from '../writing/fonts'
 import { cueLines, placeOf, uprightLines } from '../writing/placeLines'
 import type { SeenCue, SeenLetters, SeenLine } from '../writing/seenToFiles'
-import type { Appearance, SeenStyle, Span } from './appearances'
+import { type Appearance, emptyMoments, type SeenStyle } from './appearances'
 import type { Film } from './film'
 import type { Fitted, FittedLine, LetterAsk } from './letters/letterAsk'
 import { letterCode } from './letters/letterCode'
@@ -21,6 +21,7 @@ import {
   wordPixels,
   wordsWithRoom,
 } from './letters/letterMasks'
+import { roomIn, seeThrough } from './letters/plateFile'
 import { type Highlight, seeHighlight, seeWordBox, type WordBox, watch } from './letters/seeHighlight'
 import { noMove } from './motion/fitMotion'
 import { noPieces } from './motion/pieces'
@@ -47,8 +48,6 @@ const clearLead = 0.1
 const leastFound = 0.4
 const longestFade = 0.6
 const mostShared = 0.1
-/** Of the letters' size. Less is the space that letters have of their own. */
-const unevenRoom = 0.25
 
 export async function seeLetters(
   hand: Hand,
@@ -416,29 +415,6 @@ function enlarged(lines: FittedLine[], by: number): FittedLine[] {
   }))
 }
 
-/** Late enough for everything to be there, early enough for nothing to be leaving. */
-export const settledIn = ({ from, to }: Appearance) => from + (to - from) * 0.62
-
-/** Moments at which nothing is on the picture there, the nearest before and after first. */
-export function emptyMoments(
-  film: Film,
-  { from, to }: Appearance,
-  { appearances, busy }: SeenStyle,
-): number[] {
-  const isFree = (seconds: number, taken: readonly Span[]) =>
-    seconds >= 0 &&
-    seconds < film.duration - film.stepSeconds &&
-    taken.every(one => seconds < one.from - 0.24 || seconds > one.to + 0.24)
-  const find = (taken: readonly Span[]) => {
-    const before = Array.from({ length: 40 }, (_, index) => from - 0.3 - index * 0.1)
-    const after = Array.from({ length: 40 }, (_, index) => to + 0.3 + index * 0.1)
-    const free = [before, after].map(moments => moments.filter(seconds => isFree(seconds, taken)))
-    return [free[0]![0], free[1]![0], free[0]![7], free[1]![7]].filter(seconds => seconds !== undefined)
-  }
-  const undisturbed = find([...appearances, ...busy])
-  return undisturbed.length > 0 ? undisturbed : find(appearances)
-}
-
 function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
   let [covered, changes] = [0, 0]
   for (let pixel = 0; pixel < mask.length; pixel++) {
@@ -449,23 +425,6 @@ function isFree({ mask }: Letters, picture: Raster, other: Raster): boolean {
   return changes > covered * 0.85
 }
 
-/** Between the letters and the sides of their plate, from the first baseline to the last. */
-function roomIn(
-  { box, round }: Plate,
-  letters: { left: number; right: number; first: number; last: number; size: number },
-) {
-  const [left, right] = [letters.left - box.left, box.right - letters.right]
-  const beside = (left + right) / 2
-  const isEven = Math.abs(left - right) < letters.size * unevenRoom
-  return {
-    left: isEven ? beside : left,
-    right: isEven ? beside : right,
-    above: letters.first - letters.size * 0.73 - box.top,
-    below: box.bottom - letters.last,
-    round,
-  }
-}
-
 const meanScore = ({ lines }: Letters) => lines.reduce((sum, { score }) => sum + score, 0) / lines.length
 
 const isSameFace = (one: FittedLine, other: FittedLine) =>
@@ -473,11 +432,3 @@ const isSameFace = (one: FittedLine, other: FittedLine) =>
 
 const litFrom = (highlight: Pick<Highlight, 'at'> | null, start: number) =>
   highlight?.at.flat().map(seconds => Math.max(0, seconds - start)) ?? null
-
-const seeThrough = (color: Rgb, opacity: number) =>
-  opacity === 1
-    ? hexOf(color)
-    : `${hexOf(color)}${Math.round(opacity * 255)
-        .toString(16)
-        .padStart(2, '0')
-        .toUpperCase()}`

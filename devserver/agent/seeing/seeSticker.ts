@@ -1,13 +1,12 @@
 import { type Hand, RunFailure } from '../runs'
 import type { SeenCue, SeenSticker } from '../writing/seenToFiles'
-import type { SeenStyle } from './appearances'
+import { emptyMoments, type SeenStyle, settledIn } from './appearances'
 import { cutSticker } from './cutSticker'
 import type { Area, Film } from './film'
 import type { PixelBox } from './letters/letterLook'
 import { areaOf, smallMask } from './letters/letterMasks'
 import { seeMotion, seeTimes } from './motion/seeMotion'
 import { changedPixels } from './motion/trackMotion'
-import { emptyMoments, settledIn } from './seeLetters'
 
 export type StickerSight = Omit<SeenSticker, 'name' | 'summary' | 'kind' | 'canvas'> & {
   png: Buffer
