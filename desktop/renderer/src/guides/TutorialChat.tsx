@@ -59,6 +59,8 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
             </div>
           )}
           <div data-ui-id="howto-asks" className="flex flex-col items-start gap-2">
+            {/* It comes and goes. Above the others it moves none of them away from under the pointer. */}
+            <EraseOption className="h-8" />
             {(Object.keys(HOWTO_MOVES) as HowtoMove[]).map(kind => (
               <Button
                 key={kind}
@@ -71,7 +73,6 @@ export function TutorialChat({ size }: { size: ColumnSize }) {
                 {t.howto.asks[kind]}
               </Button>
             ))}
-            <EraseOption className="h-8" />
             <Button
               variant="ghost"
               data-ui-id="howto-own"
