@@ -88,10 +88,10 @@ function isPart(text: string, whole: string): boolean {
   return part !== all && all!.startsWith(part!)
 }
 
-/** Both have as many letters, but not the same. */
-function isNearly(one: string, other: string): boolean {
-  const [a, b] = [one, other].map(text => text.replace(/\s/g, ''))
-  return a !== b && a!.length === b!.length
+/** Both have as many letters, but not the same; or what was read from near holds more, which may be scenery. */
+function isNearly(far: string, near: string): boolean {
+  const [a, b] = [far, near].map(text => text.replace(/\s/g, ''))
+  return a !== b && (a!.length === b!.length || b!.includes(a!))
 }
 
 const loneLetters = (text: string) => text.split(/\s+/).filter(word => /^[a-z]$/i.test(word)).length

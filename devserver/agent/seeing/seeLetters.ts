@@ -41,6 +41,8 @@ export type StudiedFont = { family: string; file: string }
 const mostFitted = 12
 const seenAtOnce = 3
 const otherInk = 44
+/** Between two texts of one style, which were looked at over other pictures. */
+const clearlyOtherInk = 90
 /** Letters fit their own font better than that. */
 const knownFont = 0.85
 /** Over a restless picture they do not, but then they fit all others far worse. */
@@ -261,6 +263,8 @@ export async function seeLetters(
     },
   ]
   const further = appearances.filter(other => other !== told)
+  /** Those that only further texts have. */
+  const otherInks: Rgb[] = []
   for (let first = 0; first < further.length; first += seenAtOnce) {
     hand.signal.throwIfAborted()
     const some = further.slice(first, first + seenAtOnce)
@@ -283,10 +287,12 @@ export async function seeLetters(
     const coarse = { start: one.from, end: one.to, lines: one.lines.map(line => ({ text: line.text })) }
     if (!isClose) return coarse
     const read = await readWriting(film, one)
-    const inked = read.lines.map((line, index) => ({
-      ...line,
-      ink: (read.lines.length === inks.length ? inks[index]! : look.fill[0]).map(Math.round),
-    }))
+    const isInOtherInk = (ink: readonly number[], index: number) =>
+      !highlight && !isMixed && colourGap(ink as Rgb, inks[index] ?? mainInk) > clearlyOtherInk
+    const inked = read.lines.map((line, index) => {
+      const known = read.lines.length === inks.length ? inks[index]! : look.fill[0]
+      return { ...line, ink: isInOtherInk(line.ink, index) ? line.ink : known.map(Math.round) }
+    })
     const again = await fitText(
       { ...read, lines: inked },
       {
@@ -307,13 +313,16 @@ export async function seeLetters(
     const lit = highlight
       ? await seeHighlight(film, area, wordPixels(again), { ...shown, base: highlight.base })
       : wordBox && (await seeWordBox(film, area, wordsWithRoom(again, outline), { ...shown, ...boxed }))
+    const [shownAs] = await film.close([again.writing.seconds], area)
+    const colours = wordPixels(again).map(words => medianColour(shownAs!, words.flat()))
     const isElsewhere = (a: number, b: number, whole: number) => Math.abs(a - b) > whole * 0.012
     const isLower = isElsewhere(other.y, place.y, film.height)
     const first = again.lines.length === lines.length ? cues[0]!.lines : []
     /** Sizes and places are those of the first text. */
     const placedAlike = ({ size: _size, x: _x, y: _y, ...line }: SeenLine, index: number): SeenLine => {
       const { size, y } = first[index] ?? {}
-      return { ...line, ...(size && { size }), ...(y && !isLower && { y }) }
+      const own = isInOtherInk(colours[index]!, index) && { color: hexOf(oneOf(otherInks, colours[index]!)) }
+      return { ...line, ...(size && { size }), ...(y && !isLower && { y }), ...own }
     }
     return {
       start: begin,
@@ -380,13 +389,15 @@ export async function seeLetters(
 /** The colour of each word of a line; null when they are all alike. */
 function inksOf(words: number[][], main: Rgb, inkOf: (pixels: number[]) => Rgb): string[] | null {
   const known = [main]
-  const inks = words.map(pixels => {
-    const ink = pixels.length > 20 ? inkOf(pixels) : main
-    const same = known.find(other => colourGap(ink, other) <= otherInk)
-    if (!same) known.push(ink)
-    return hexOf(same ?? ink)
-  })
+  const inks = words.map(pixels => hexOf(pixels.length > 20 ? oneOf(known, inkOf(pixels)) : main))
   return known.length > 1 ? inks : null
+}
+
+/** The known colour that is meant by this one, which is known from now on if there is none. */
+function oneOf(known: Rgb[], ink: Rgb): Rgb {
+  const same = known.find(other => colourGap(ink, other) <= otherInk)
+  if (!same) known.push(ink)
+  return same ?? ink
 }
 
 /** Measured to a frame or two, one text may seem to come before the last one has gone. */
