@@ -156,24 +156,40 @@ function press(uiId: string): boolean {
   return control !== null
 }
 
-/** Brings the picture's elements into view, found if need be. False when that cannot be done. */
-async function showElements(): Promise<boolean> {
+/** Brings the picture's elements into view, found if need be. False when that cannot be done, or is no longer wanted. */
+async function showElements(isWanted = () => true): Promise<boolean> {
   if (!projectNow()) await openHowto()
+  if (!isWanted()) return false
   openProject(HOWTO)
   setState({ projectView: 'editor' })
   setAgain(HOWTO, null)
   const screens = ['pic-show-all', 'run-get', 'seg-action']
-  await until(() => screens.some(controlOf), 3000)
+  await until(() => !isWanted() || screens.some(controlOf), 3000)
+  if (!isWanted()) return false
   const isOut = () => projectNow()?.hasResult === true && controlOf('pic-show-all') !== null
   if (!isOut()) {
     press('run-get')
-    if (!(await until(() => !isOnHowto() || isOut(), 120_000))) return false
+    if (!(await until(() => !isWanted() || !isOnHowto() || isOut(), 120_000))) return false
   }
-  return isOnHowto()
+  return isWanted() && isOnHowto()
 }
 
-/** Opens the page that a step of the guide needs. */
-export async function openPage(page: string) {
+/** The page that the guide is on its way to. */
+let opening: { page: string; done: Promise<void> } | null = null
+
+/** Opens the page that a step of the guide needs. A step that is pressed later wins; the same one again changes nothing. */
+export function openPage(page: string): Promise<void> {
+  if (opening?.page === page) return opening.done
+  const isWanted = () => opening === own
+  const own = { page, done: Promise.resolve() }
+  opening = own
+  own.done = goTo(page, isWanted).finally(() => {
+    if (isWanted()) opening = null
+  })
+  return own.done
+}
+
+async function goTo(page: string, isWanted: () => boolean) {
   if (page === 'fresh') {
     if (!projectNow()) await openHowto()
     openProject(HOWTO)
@@ -182,18 +198,19 @@ export async function openPage(page: string) {
     if (project && isMade(project)) await clear({ keepSaved: true })
     return
   }
-  if (!(await showElements())) return
+  if (!(await showElements(isWanted))) return
   if (page === 'chat') setState({ chatOpen: true })
-  if (page === 'export') await showWhole()
+  if (page === 'export') await showWhole(isWanted)
 }
 
-async function showWhole() {
+async function showWhole(isWanted: () => boolean) {
   const elements = await readElements()
   const id = await effectOf((elements.find(({ whole }) => whole) ?? elements[0])?.title)
-  if (!id) return
+  if (!id || !isWanted()) return
   const isUnsaved = getGallery().installed.some(effect => effect.id === id && effect.unsaved)
   if (isUnsaved) await bridge().saveElements([id])
   await loadGallery()
+  if (!isWanted()) return
   howto.set({ away: true })
   showPack(id)
 }
