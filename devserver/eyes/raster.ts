@@ -16,13 +16,16 @@ export async function readRaster(file: string | Buffer, longestPx: number): Prom
   return { widthPx: info.width, heightPx: info.height, rgb: data }
 }
 
-/** Between two pixels, by the places of their first bytes: the gap of the channel in which they differ most. */
-export const pixelGap = (one: Buffer, at: number, other: Buffer, otherAt = at) =>
-  Math.max(
-    Math.abs(one[at]! - other[otherAt]!),
-    Math.abs(one[at + 1]! - other[otherAt + 1]!),
-    Math.abs(one[at + 2]! - other[otherAt + 2]!),
-  )
+/**
+ * Between two pixels, by the places of their first bytes: the gap of the channel in which they differ most. Beyond the
+ * picture everything differs.
+ */
+export function pixelGap(one: Uint8Array, at: number, other: Uint8Array, otherAt = at): number {
+  if (otherAt < 0 || otherAt >= other.length) return 255
+  const red = Math.abs(one[at]! - other[otherAt]!)
+  const green = Math.abs(one[at + 1]! - other[otherAt + 1]!)
+  return Math.max(red, green, Math.abs(one[at + 2]! - other[otherAt + 2]!))
+}
 
 export type Point = [x: number, y: number]
 

@@ -3,7 +3,7 @@
 
 import { connected } from '../../shared/pieces'
 import { colourGap, type Rgb } from './colours'
-import { type Box, overlap, type Raster } from './raster'
+import { type Box, overlap, pixelGap, type Raster } from './raster'
 
 export type Shape = { first: number; last: number; box: Box; ink: Rgb }
 type Writing = Omit<Shape, 'ink'> & { plate?: Rgb }
@@ -86,18 +86,11 @@ function passesEdge({ x, y, width, height }: Box, stillCount: number): boolean {
 function shareKept(from: Raster, to: Raster, marks: number[], gap = changedGap): number {
   if (marks.length === 0 || from.rgb.length !== to.rgb.length) return 0
   let kept = 0
-  for (const at of marks) if (gapAt(from.rgb, to.rgb, at) < gap) kept++
+  for (const at of marks) if (pixelGap(from.rgb, at, to.rgb) < gap) kept++
   return kept / marks.length
 }
 
 /** Outside the picture nothing is like anything. */
-function gapAt(a: Uint8Array, b: Uint8Array, at: number, otherAt = at): number {
-  if (otherAt < 0 || otherAt >= b.length) return 255
-  const red = Math.abs(a[at]! - b[otherAt]!)
-  const green = Math.abs(a[at + 1]! - b[otherAt + 1]!)
-  return Math.max(red, green, Math.abs(a[at + 2]! - b[otherAt + 2]!))
-}
-
 type Blob = { box: Box; marks: number[]; ink: Rgb }
 
 /** Connected places that differ from two stills before and then keep still. */
@@ -112,11 +105,11 @@ function appearing(stills: Raster[], at: number, isDense: boolean): Blob[] {
   for (let y = 0; y < heightPx; y++) {
     for (let x = 0; x < widthPx; x++) {
       const pixel = (y * widthPx + x) * 3
-      if (gapAt(rgb, before, pixel) < changedGap) continue
+      if (pixelGap(rgb, pixel, before) < changedGap) continue
       changed++
       const cell = Math.floor(y / cellPx) * columns + Math.floor(x / cellPx)
       newCells[cell]!.push(pixel)
-      if (gapAt(rgb, next, pixel) > steadyGap || gapAt(rgb, afterNext, pixel) > steadyGap) continue
+      if (pixelGap(rgb, pixel, next) > steadyGap || pixelGap(rgb, pixel, afterNext) > steadyGap) continue
       cells[cell]!.push(pixel)
     }
   }
@@ -165,7 +158,7 @@ function movesAround({ rgb, widthPx, heightPx }: Raster, before: Uint8Array, box
       const at = (y * widthPx + x) * 3
       if (inside.has(at)) continue
       around++
-      if (gapAt(rgb, before, at) > movedGap) changed++
+      if (pixelGap(rgb, at, before) > movedGap) changed++
     }
   }
   return changed > mostMoving * around
@@ -181,7 +174,7 @@ function sharpRim({ rgb, widthPx }: Raster, marks: number[]): number {
       const outside = at + 2 * way
       if (outside < 0 || outside >= rgb.length) continue
       rim++
-      if (gapAt(rgb, rgb, at, outside) > 36) sharp++
+      if (pixelGap(rgb, at, rgb, outside) > 36) sharp++
     }
   }
   return sharp / Math.max(1, rim)

@@ -1,11 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath, run } from '../../media/ffmpeg'
 import { drawVideo, numberIn, paintNumber } from '../testVideo'
 import { rgbFrames, smallFrames } from './readFrames'
 import { videoInfo } from './videoInfo'
+import { writeFrames } from './writeFrames'
 
 const dir = mkdtempSync(join(tmpdir(), 'kit-frames-'))
 afterAll(() => rmSync(dir, { recursive: true }))
@@ -34,6 +36,21 @@ test('a frame is found by its number wherever a read begins, and what lies outsi
   expect(await numbersOf(steady, [...far, 400, -1])).toEqual([...far, undefined, undefined])
   const many = Array.from({ length: 200 }, (_, index) => index * 2)
   expect(await numbersOf(steady, many)).toEqual(many)
+})
+
+test('pictures asked for at once each come to their own folder, and one that fails takes none along', async () => {
+  const info = await videoInfo(steady)
+  const ask = async (name: string, frames: number[], filter = 'format=rgb24') => {
+    const folder = join(dir, name)
+    mkdirSync(folder)
+    const files = await writeFrames(info, frames, filter, folder)
+    return Promise.all(files.map(async file => numberIn(await sharp(file).raw().toBuffer(), info.width)))
+  }
+  const asked = [[5, 3], [70, 64], [3, 90], [8], [100, 12], [64, 65]]
+  const good = asked.map((frames, index) => ask(`50% %20d ${index}`, frames))
+  const bad = ask('bad', [4], 'crop=9999:9999')
+  await expect(bad).rejects.toThrow()
+  expect(await Promise.all(good)).toEqual(asked)
 })
 
 test('where a recorder left out pictures, a frame is what a player shows at its time', async () => {

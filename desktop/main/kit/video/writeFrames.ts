@@ -63,10 +63,15 @@ async function fulfilNext() {
     waiting.splice(waiting.indexOf(wish), 1)
   }
   // What fails for one of them must not fail for the others.
-  if (together.length > 1) await write(together).catch(() => {})
+  const isWritten =
+    together.length > 1 &&
+    (await write(together).then(
+      () => true,
+      () => false,
+    ))
   for (const wish of together) {
     try {
-      if (together.length === 1 || !isThere(wish)) await writeAlone(wish)
+      if (!isWritten || !isThere(wish)) await writeAlone(wish)
       wish.done()
     } catch (error) {
       wish.fail(error)
@@ -99,7 +104,7 @@ async function write(wishes: Wish[], from = Math.min(...wishes.map(({ frames }) 
   const outputs = wishes.flatMap(({ frames, folder }, index) => [
     ...['-map', `[out${index}]`, '-frames:v', String(frames.length), '-fps_mode', 'passthrough'],
     ...['-compression_level', '1'],
-    // Each is called after its time stamp, counted in frames.
+    // Each is called after its time stamp, counted in frames. A "%20d" in the folder's name is no number.
     ...['-enc_time_base', info.rate.split('/').reverse().join(':'), '-frame_pts', '1'],
     join(folder.replaceAll('%', '%%'), '%d.png'),
   ])
