@@ -175,10 +175,6 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
       })
       const images = await keepImages(run, answer)
       const seconds = (Date.now() - begunMs) / 1000
-      ;(await import('node:fs')).appendFileSync(
-        '/tmp/tools.log',
-        `${begunMs / 1000} ${seconds} ${run.id} ${tool} ${JSON.stringify({ ...input, code: undefined, content: undefined, base64: undefined }).slice(0, 220)}\n`,
-      )
       for (const event of endEvents({ id: task.id, tool, input, seconds, images }, answer)) tell(entry, event)
       entry.onTool(++entry.calls)
       run.changes.push(...answer.changes)
