@@ -170,7 +170,6 @@ export function createAccounts(dataDir: string, settings: Settings, now = Date.n
   return {
     routes,
     all: () => accounts.value,
-    find,
     byLogin,
     update,
     signedIn,

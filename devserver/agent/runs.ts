@@ -289,7 +289,7 @@ export function createAgentRuns({ dataDir, rising }: { dataDir: string; rising: 
     },
   }
 
-  return { routes, start, get: (id: string) => runs.get(id), eventsAfter }
+  return { routes, start, eventsAfter }
 }
 
 function answerOf(body: JsonRecord): ToolAnswer {

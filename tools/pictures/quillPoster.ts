@@ -22,11 +22,6 @@ function fur(cx: number, cy: number, rx: number, ry: number, tufts: number, dept
   return `${path}Z`
 }
 
-const _scattered = (count: number, seed: number, draw: (random: () => number) => string) => {
-  const random = chance(seed)
-  return Array.from({ length: count }, () => draw(random)).join('')
-}
-
 const EYE = (x: number, y: number, r: number) => `
   <circle cx="${x}" cy="${y}" r="${r}" fill="#fffdf6"/>
   <circle cx="${x + r * 0.14}" cy="${y - r * 0.2}" r="${r * 0.58}" fill="#3a1f5c"/>

@@ -11,7 +11,7 @@ import { eyeTools, type Look } from './eyeTools'
 import { changingTools, readingTools } from './fileTools'
 import { type CommandMachine, finishCommand, runCommand } from './runCommand'
 import { createTurnBackups } from './turnBackups'
-import { exists, realpath, relOf, resolveInside } from './workspacePaths'
+import { exists, realpath, relOf } from './workspacePaths'
 
 export type HandsMachine = EffectMachine &
   CommandMachine & {
@@ -69,6 +69,5 @@ export function createHands(workspace: () => string, machine: HandsMachine) {
     },
     restore: (turn: string) => alone(() => backups.restore(rootNow(), turn, machine.trash)),
     relative: (path: string) => relOf(rootNow(), exists(path) ? realpath(path) : path),
-    resolve: (path: unknown, rootAllowed = false) => resolveInside(rootNow(), path, { rootAllowed }),
   }
 }

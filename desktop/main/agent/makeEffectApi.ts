@@ -74,7 +74,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
   /** Runs a queued task with the arguments [project, style, names, words, AI pick]. */
   async function makeEffectApi(args: unknown[], context: MakeContext): Promise<RunnerAnswer> {
     const [id, styleId, names, words] = args.map(asString) as [string, string, string, string]
-    const { signal, span, taskId, taskPart } = context
+    const { signal, taskId, taskPart } = context
     const target = await makeTarget(deps, id, styleId, signal, deps.savedSegments(id))
     if (signal.aborted) return cancelled
     if ('error' in target) return { ok: false, error: target.error }

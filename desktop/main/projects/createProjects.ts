@@ -163,9 +163,7 @@ export function createProjects({ dataDir, videosDir, trash, keepRoot, settleMs =
     },
 
     projectsRoot: root.projectsRoot,
-    defaultRoot: root.defaultRoot,
     rootReady: root.rootReady,
-    setRoot: root.setRoot,
     async moveRoot(picked: string) {
       const answer = await rootMoves.moveRoot(picked)
       if (answer === 'moved') void sync.reconcile()

@@ -336,5 +336,5 @@ export function createImport(deps: ImportDeps) {
     for (const name of scraps) rm(store.workDir(name), { recursive: true, force: true }, () => {})
   }
 
-  return { addFolder, makeFolder, copyIn, resumeCopies, importPaths, bringIn, clearScraps }
+  return { addFolder, makeFolder, copyIn, resumeCopies, importPaths, clearScraps }
 }
