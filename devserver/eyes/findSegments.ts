@@ -2,6 +2,7 @@
 // stands and followed to its first and last still; shapes laid over the picture are told by appearing at once,
 // staying put and going again, which people and scenery do not do.
 
+import { firstFree } from '../../shared/firstFree'
 import type { FoundSegment } from '../../shared/server/finder'
 import type { Language } from '../../shared/vocabulary'
 import { colourName, colourWord, hexOf, type Rgb } from './colours'
@@ -276,8 +277,7 @@ const nouns = {
 
 /** The application finds styles by their titles, so no two may be equal. */
 export function unique(taken: Set<string>, title: string): string {
-  let free = title.slice(0, 56)
-  for (let number = 2; taken.has(free); number++) free = `${title.slice(0, 56)} ${number}`
+  const free = firstFree(title.slice(0, 56), one => taken.has(one))
   taken.add(free)
   return free
 }

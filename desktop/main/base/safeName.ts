@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { extname, join } from 'node:path'
+import { firstFree } from '../../../shared/firstFree'
 import { IS_WINDOWS, MAX_NAME_BYTES } from '../../../shared/node/platform'
 import { cutName } from './cutName'
 
@@ -44,9 +45,5 @@ export function freeFile(parent: string, name: string, isPromised?: (path: strin
   return free(parent, ending ? name.slice(0, -ending.length) : name, ending, isPromised)
 }
 
-function free(parent: string, stem: string, ending: string, isPromised = (_path: string) => false): string {
-  for (let n = 1; ; n++) {
-    const path = join(parent, `${stem}${n > 1 ? ` ${n}` : ''}${ending}`)
-    if (!isTaken(path) && !isPromised(path)) return path
-  }
-}
+const free = (parent: string, stem: string, ending: string, isPromised = (_path: string) => false) =>
+  firstFree(join(parent, stem), path => isTaken(path) || isPromised(path), ending)

@@ -1,3 +1,4 @@
+import { firstFree } from '../../../shared/firstFree'
 import type { ChosenSegment, ResultLine, Span } from '../../../shared/server/finder'
 import type { NamesLanguage } from '../../bridge/account'
 import type { GetHubResult, ResultStyle } from '../../bridge/videoResult'
@@ -22,7 +23,9 @@ export function localResult({
       .filter(({ t }) => spans.some(({ from, to }) => from <= t && t <= to))
       .map(({ i }) => i)
     const frame = frames[Math.floor(frames.length / 2)] ?? null
-    return { id: `S${at + 1}`, kind, title: freeTitle(title, titles), note: '', tags: [], frame, frames }
+    const ownTitle = firstFree(title, one => titles.has(one))
+    titles.add(ownTitle)
+    return { id: `S${at + 1}`, kind, title: ownTitle, note: '', tags: [], frame, frames }
   })
   return {
     kind: 'get',
@@ -33,13 +36,6 @@ export function localResult({
     ai: '',
     times: Object.fromEntries(stills.map(({ i, t }) => [i, t])),
   }
-}
-
-function freeTitle(title: string, taken: Set<string>): string {
-  let free = title
-  for (let count = 2; taken.has(free); count++) free = `${title} ${count}`
-  taken.add(free)
-  return free
 }
 
 function styleOver(line: ResultLine, chosen: ChosenSegment[], styles: ResultStyle[]): string | null {

@@ -5,6 +5,7 @@ import { copyFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { linkedEffect } from '../../../shared/effectFormat'
+import { firstFree } from '../../../shared/firstFree'
 import { isRecord } from '../../../shared/narrow'
 import { readRecord } from '../../../shared/node/readEffectFile'
 import type { PictureElement } from '../../../shared/server/finder'
@@ -19,7 +20,7 @@ import { addStyle, dropStyles, type KnownStyle, readStyles } from '../projects/r
 import { ensureCuts, withBackground } from './cutElements'
 import { type ElementParts, elementLink, hasWords, type Layer, placeOf } from './elementEffect'
 import type { EffectDeps, ElementEffects } from './elementEffects'
-import { freeTitle, NAMES } from './finderNames'
+import { NAMES } from './finderNames'
 import { boxOf, type KeptElements } from './keptElements'
 
 type Chosen = { element: PictureElement; style: KnownStyle }
@@ -83,11 +84,12 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
       const [single, ...others] = chosen
       const copied = others.length === 0 && single ? wordsOf(single) : null
       const kinds = new Set(chosen.map(({ element }) => element.kind))
-      const taken = [...kept.elements, ...styles].map(({ title }) => title)
+      const titles = new Set([...kept.elements, ...styles].map(({ title }) => title))
+      const isTaken = (title: string) => titles.has(title)
       const element: PictureElement = {
         id: newId,
         kind: kinds.size === 1 ? chosen[0]!.element.kind : 'other',
-        title: whole ? freeTitle(NAMES[names].whole, taken) : titleOf(chosen, styled, taken, names),
+        title: whole ? firstFree(NAMES[names].whole, isTaken) : titleOf(chosen, styled, isTaken, names),
         text: copied ? single!.element.text : null,
         solid: false,
         box: boxOf(cut.outline),
@@ -202,14 +204,19 @@ export function createAddElements(deps: EffectDeps, elementEffects: ElementEffec
   return { addElement, addWhole, addBackground }
 }
 
-function titleOf(chosen: Chosen[], styled: Chosen[], taken: string[], names: NamesLanguage): string {
+function titleOf(
+  chosen: Chosen[],
+  styled: Chosen[],
+  isTaken: (title: string) => boolean,
+  names: NamesLanguage,
+): string {
   const words = NAMES[names]
-  if (chosen.length === 1) return freeTitle(chosen[0]!.element.title, taken)
+  if (chosen.length === 1) return firstFree(chosen[0]!.element.title, isTaken)
   const leftOut = styled.filter(one => !one.element.of && !chosen.includes(one))
   if (leftOut.length === 1 && chosen.every(({ element }) => !element.of))
-    return freeTitle(words.without(leftOut[0]!.element.title), taken)
+    return firstFree(words.without(leftOut[0]!.element.title), isTaken)
   for (let count = 1; ; count++) {
     const title = `${words.group} ${count}`
-    if (!taken.includes(title)) return title
+    if (!isTaken(title)) return title
   }
 }

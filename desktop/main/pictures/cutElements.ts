@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { firstFree } from '../../../shared/firstFree'
 import type { PictureElement } from '../../../shared/server/finder'
 import type { NamesLanguage } from '../../bridge/account'
 import { BACKGROUND, type ElementCuts } from '../kit/pictures/elementFolder'
 import { STILL_MAX_EDGE } from '../media/stills'
-import { freeTitle, NAMES } from './finderNames'
+import { NAMES } from './finderNames'
 import type { ElementStore } from './keptElements'
 import type { PictureKit } from './pictureKit'
 
@@ -39,10 +40,7 @@ export function withBackground(elements: readonly PictureElement[], names: Names
   const background: PictureElement = {
     id: BACKGROUND,
     kind: 'other',
-    title: freeTitle(
-      NAMES[names].background,
-      elements.map(({ title }) => title),
-    ),
+    title: firstFree(NAMES[names].background, name => elements.some(({ title }) => title === name)),
     text: null,
     solid: true,
     box: { x: 0, y: 0, width: 1, height: 1 },

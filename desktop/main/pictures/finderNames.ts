@@ -47,11 +47,3 @@ const zh: typeof en = {
 
 /** How the finder names what it makes. These names are written into files, and stay when the page changes language. */
 export const NAMES: Record<NamesLanguage, typeof en> = { en, zh }
-
-/** The name, or the first of "name 2", "name 3" … that is free. */
-export function freeTitle(name: string, taken: Iterable<string>): string {
-  const titles = new Set(taken)
-  let title = name
-  for (let count = 2; titles.has(title); count++) title = `${name} ${count}`
-  return title
-}

@@ -2,10 +2,10 @@
 // found again, so that nothing of it is kept unseen.
 
 import { ELEMENT_KINDS } from '../../../shared/effectFormat'
+import { firstFree } from '../../../shared/firstFree'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { Box, PictureElement } from '../../../shared/server/finder'
 import type { HiddenElement, Outline, Pieces } from '../kit/pictures/elementFolder'
-import { freeTitle } from './finderNames'
 
 /** E0 is the background's. */
 const ELEMENT_ID = /^E[1-9]\d{0,2}$/
@@ -35,10 +35,9 @@ export function elementsOf(answer: unknown[]): PictureElement[] {
 }
 
 function titleFor(wanted: string, elements: PictureElement[]): string {
-  const titles = elements.map(({ title }) => title)
-  const name = cut(wanted, MOST_CHARS)
-  const free = freeTitle(name, titles)
-  return free.length > MOST_CHARS ? freeTitle(cut(wanted, MOST_CHARS - 4), titles) : free
+  const isTaken = (name: string) => elements.some(({ title }) => title === name)
+  const free = firstFree(cut(wanted, MOST_CHARS), isTaken)
+  return free.length > MOST_CHARS ? firstFree(cut(wanted, MOST_CHARS - 4), isTaken) : free
 }
 
 /** Never in the middle of a character. */

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import type { Cue } from '../../../shared/effectFormat'
+import { firstFree } from '../../../shared/firstFree'
 import { isNumber, isRecord } from '../../../shared/narrow'
 import { unfinished } from '../../../shared/node/wholeFile'
 import { isProjectId } from '../../../shared/projectIds'
@@ -328,18 +329,11 @@ async function whole(
   await rm(partPath(), { recursive: true, force: true })
   try {
     await growingPart(partPath(), () => write(outputDir(), part))
-    const path = freePath(join(outputDir(), name), ending)
+    const path = firstFree(join(outputDir(), name), existsSync, ending)
     await complete?.(partPath(), path)
     await rename(partPath(), path)
     return path
   } finally {
     await rm(partPath(), { recursive: true, force: true })
-  }
-}
-
-function freePath(stem: string, ending: string): string {
-  for (let number = 1; ; number++) {
-    const path = `${stem}${number > 1 ? ` ${number}` : ''}${ending}`
-    if (!existsSync(path)) return path
   }
 }

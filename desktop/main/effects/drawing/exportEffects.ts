@@ -6,6 +6,7 @@ import { writeFile } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { type Cue, isCue } from '../../../../shared/effectFormat'
+import { firstFree } from '../../../../shared/firstFree'
 import { asList, isNumber, isRecord, type JsonRecord } from '../../../../shared/narrow'
 import type { CueFormat } from '../../../bridge/exports'
 import { CANCELLED, failureText } from '../../base/cancelling'
@@ -214,7 +215,7 @@ export function createExports(deps: {
       context.part(index + 1, effects.length)
       const texts = readTexts(effect.dir)
       const cue = mainCue(texts)?.cue ?? cuesOf(texts)[0]
-      const name = freeName(fileName(effect.name), taken)
+      const name = firstFree(fileName(effect.name), one => taken.has(one.toLowerCase()))
       const answer = cue
         ? await exportCue(effect, cue, 'video', folder, name, context)
         : failed('no effect to draw')
@@ -299,11 +300,4 @@ export function onFrames({ pack, cue, at }: TrackEffect, fps: number): TrackEffe
   const start = snapped(at)
   const seconds = Math.max(1 / fps, snapped(at + cue.end - cue.start) - start)
   return { pack, at: start, cue: { ...cue, end: cue.start + seconds - 1e-6 } }
-}
-
-function freeName(name: string, taken: ReadonlySet<string>): string {
-  for (let number = 1; ; number++) {
-    const free = number === 1 ? name : `${name} ${number}`
-    if (!taken.has(free.toLowerCase())) return free
-  }
 }
