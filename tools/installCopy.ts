@@ -37,9 +37,9 @@ export async function installCopy(home: string, facts: CopyFacts, source?: Sourc
   symlinkSync(place, join(home, CURRENT)) // last: without it nothing can be started
 }
 
-/** With the server that `npm start` brings along. */
+/** With the server that `npm start` brings along; in quotes, as folders may be named with spaces. */
 export const startCommand = (home: string) =>
-  `Start it with: LUMAQUILL_SERVER=http://127.0.0.1:8800 ${join(home, 'lumaquill')}`
+  `Start it with:\n  LUMAQUILL_SERVER=http://127.0.0.1:8800 '${join(home, 'lumaquill').replaceAll("'", "'\\''")}'`
 
 /** The packages that the core loads when it runs, with all that they load; those for other systems are not here. */
 function packagePaths(): string[] {

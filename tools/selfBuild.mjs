@@ -3,9 +3,10 @@
 // The copy knows where it came from, and offers to build itself anew when newer commits are here.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { hasPackagesOf } from './setup.mjs'
 
 const repoDir = dirname(dirname(fileURLToPath(import.meta.url)))
 const [folder, name = 'HEAD'] = process.argv.slice(2)
@@ -29,9 +30,8 @@ try {
   run(repoDir, 'git', 'archive', '--output', archive, commit)
   run(source, 'tar', '-xf', archive)
   rmSync(archive)
-  const packages = dir => readFileSync(join(dir, 'package-lock.json'), 'utf8')
-  // The commit's own tools install what it needs when that differs from what is here.
-  if (packages(source) === packages(repoDir))
+  // Otherwise the commit's own tools install what it needs: through this link they would first empty the folder here.
+  if (hasPackagesOf(join(source, 'package-lock.json')))
     symlinkSync(join(repoDir, 'node_modules'), join(source, 'node_modules'), 'junction')
   run(source, process.execPath, 'tools/setup.mjs')
   run(source, process.execPath, '--import', 'tsx', 'tools/installSource.ts', resolve(folder), repoDir, commit)

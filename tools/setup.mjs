@@ -10,7 +10,7 @@ const repoDir = dirname(dirname(fileURLToPath(import.meta.url)))
 
 export async function setUp({ forTests = false } = {}) {
   requireNode(20, 19)
-  if (!packagesAreInstalled()) installPackages()
+  if (!hasPackagesOf(join(repoDir, 'package-lock.json'))) installPackages()
   const { register } = await import('tsx/esm/api')
   register()
   const { installPrograms } = await import('./programs.ts')
@@ -24,8 +24,8 @@ function requireNode(major, minor) {
 }
 
 // npm notes what it installed in node_modules. Packages for other systems are listed as optional and never there.
-function packagesAreInstalled() {
-  const wanted = packagesOf(join(repoDir, 'package-lock.json'))
+export function hasPackagesOf(lockFile) {
+  const wanted = packagesOf(lockFile)
   const installed = packagesOf(join(repoDir, 'node_modules', '.package-lock.json'))
   return Object.entries(wanted).every(
     ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
