@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -27,4 +27,23 @@ test('the copy that was prepared last is installed, whatever became of later one
   await expect(broken).rejects.toThrow('cut')
   await copy.replace()
   expect(installed).toEqual(['2'])
+})
+
+test('what a copy left half-way or did not install goes at its next start, but nothing that comes after', async () => {
+  const copies = {
+    home: () => home,
+    isSigned: async () => true,
+    nextHome: () => join(home, 'next'),
+    replace: async () => {},
+  }
+  const ended = createOwnCopy(copies)
+  await ended.prepare(async () => {})
+  void ended.prepare(() => new Promise(() => {}))
+  await expect.poll(() => readdirSync(home).sort()).toEqual(['next', 'next.part'])
+
+  const copy = createOwnCopy(copies)
+  void copy.clearLeft()
+  await copy.prepare(async dir => writeFileSync(join(dir, 'version'), '2'))
+  expect(readdirSync(home)).toEqual(['next'])
+  expect(readdirSync(join(home, 'next'))).toEqual(['version'])
 })

@@ -7,21 +7,21 @@ import type { Copies } from './system/system'
 export function createOwnCopy(copies: Copies | null): OwnCopy {
   const home = copies?.home() ?? null
   let isPrepared = false
+  let clearing = Promise.resolve()
 
   function place() {
     if (!copies || !home) throw new Error('This copy cannot be replaced')
-    return { copies, home, nextHome: copies.nextHome(home) }
+    const nextHome = copies.nextHome(home)
+    return { copies, home, nextHome, partHome: unfinished(nextHome), formerHome: `${nextHome}.former` }
   }
 
   return {
     canBeReplaced: () => home !== null,
     isSigned: async () => copies !== null && home !== null && copies.isSigned(home),
     async prepare(fill) {
-      const { copies, nextHome } = place()
-      const partHome = unfinished(nextHome)
-      const formerHome = `${nextHome}.former`
-      const clear = () =>
-        Promise.all([partHome, formerHome].map(path => rm(path, { recursive: true, force: true })))
+      const { nextHome, partHome, formerHome } = place()
+      const clear = () => removeAll([partHome, formerHome])
+      await Promise.allSettled([clearing])
       await clear()
       mkdirSync(partHome)
       try {
@@ -40,5 +40,15 @@ export function createOwnCopy(copies: Copies | null): OwnCopy {
       await copies.replace(home, nextHome)
       isPrepared = false
     },
+    clearLeft() {
+      if (!home) return clearing
+      const { nextHome, partHome, formerHome } = place()
+      clearing = removeAll([nextHome, partHome, formerHome])
+      return clearing
+    },
   }
+}
+
+async function removeAll(paths: string[]) {
+  await Promise.all(paths.map(path => rm(path, { recursive: true, force: true })))
 }

@@ -70,6 +70,8 @@ export type OwnCopy = {
   prepare(fill: (dir: string) => Promise<void>): Promise<void>
   /** Installs what was prepared, whole or not at all. The running copy works on until it ends. */
   replace(): Promise<void>
+  /** Removes what an earlier start prepared, whole or half, and did not install before it ended. */
+  clearLeft(): Promise<void>
 }
 
 export type WindowOptions = {

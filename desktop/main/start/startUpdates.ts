@@ -4,7 +4,7 @@ import { installerName, releasePath } from '../../../shared/releases'
 import type { Handlers } from '../../bridge/contract'
 import type { Shell } from '../../shell/shell'
 import { resolveLang } from '../account/preferences'
-import { report } from '../base/report'
+import { orReport, report } from '../base/report'
 import { createAppMenu } from '../updates/appMenu'
 import { createOnlineUpdater, type Updater } from '../updates/onlineUpdater'
 import { previewedSource, previewedUpdates } from '../updates/previewedUpdates'
@@ -21,6 +21,7 @@ export function startUpdates(services: Services, env: Env, releaseKey: string | 
   const updater = releaseKey ? startOnlineUpdates(services, releaseKey) : previewedUpdates(preview)
   const selfBuild = startSelfBuild(shell, env)
   const source = selfBuild ?? previewedSource(preview)
+  void shell.copy.clearLeft().catch(orReport('Clearing away an update that was cut off', undefined))
 
   const openDownload = (version: string) =>
     shell.openInBrowser(server + releasePath(installerName(version, process)))

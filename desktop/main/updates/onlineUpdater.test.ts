@@ -14,6 +14,7 @@ function installed({ isSigned = true } = {}) {
     isSigned: async () => isSigned,
     prepare: vi.fn(async (fill: (dir: string) => Promise<void>) => fill('')),
     replace: vi.fn(async () => {}),
+    clearLeft: async () => {},
   }
   const restart = vi.fn(async () => {})
   const online = createOnlineUpdater({

@@ -65,6 +65,7 @@ function builtFrom({ own, first }: ReturnType<typeof checkouts>, deploys = true)
     isSigned: async () => false,
     prepare: vi.fn(async (fill: (dir: string) => Promise<void>) => fill(join(home, 'next'))),
     replace: vi.fn(async () => {}),
+    clearLeft: async () => {},
   }
   const restart = vi.fn(async () => {})
   const stamp = { repo: own, head: first, version: '1.0.0' }
@@ -112,4 +113,17 @@ test('a copy of a commit that is gone may differ in everything', async () => {
   const places = checkouts()
   const { build } = builtFrom({ ...places, first: '0'.repeat(40) })
   expect(await build.check()).toMatchObject({ notice: 'rebuild', changes: [] })
+})
+
+test('a rebuild whose source has been moved away says so', async () => {
+  const places = checkouts()
+  const { build } = builtFrom(places, false)
+  commit(places.own, 'Faster', { 'desktop/a.ts': '1' })
+  await build.check()
+  rmSync(places.own, { recursive: true })
+  await build.run()
+  expect(build.status().error).toEqual({
+    step: 'rebuild',
+    text: `The source is no longer in ${places.own}.`,
+  })
 })

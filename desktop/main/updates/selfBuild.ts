@@ -158,6 +158,8 @@ async function runScript(script: {
   /** A deploy that has begun goes on without us; half of it could leave the server without a version. */
   outlivesUs: boolean
 }) {
+  // The system would say that the shell is missing.
+  if (!existsSync(script.checkout)) throw new Error(`The source is no longer in ${script.checkout}.`)
   mkdirSync(dirname(script.log), { recursive: true })
   const log = openSync(script.log, 'w')
   let exitCode: number | null
