@@ -37,7 +37,7 @@ type Answers = (ServerAnswer | (() => ServerAnswer))[]
 
 const never = new Promise<void>(() => {})
 
-function openMaker(answers: Answers, { builds = true, runGone = never } = {}) {
+function openMaker(answers: Answers, { builds = true, runGone = () => never, member = () => 'm_mei' } = {}) {
   const calls: { path: string; body: unknown }[] = []
   const trashed: string[] = []
   const maker = createMakeEffectApi({
@@ -56,7 +56,8 @@ function openMaker(answers: Answers, { builds = true, runGone = never } = {}) {
     savedSegments: () => [{ title: 'Title', spans: [{ from: 1, to: 2 }] }],
     describedByMaker,
     wakeHands: () => {},
-    runGone: () => runGone,
+    runGone,
+    member,
     localAi: { isOn: () => false, apply: async () => {} },
   })
   return { ...maker, calls, trashed }
@@ -126,8 +127,30 @@ test('a make waits for its turn, shows its effect early, and links it to the sty
 test('a make is over as soon as the hands hear that its run is gone', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   const failed = ok({ status: 'failed', phase: 'write', code: 'agent-failed' })
-  const { answer } = open([started, failed], { runGone: Promise.resolve() })
+  const { answer } = open([started, failed], { runGone: async () => {} })
   expect(await answer).toEqual({ ok: false, error: 'agent-failed' })
+})
+
+test('a run that the server has forgotten is told soon, but not while somebody else is signed in', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const running = ok({ status: 'running', phase: 'write', effect })
+  const unknown = { status: 404, json: { code: 'not-found' } }
+  // Others are busy, so the hands hear ten times a second that this run is not among those at work.
+  const runGone = () => new Promise<void>(resolve => setTimeout(resolve, 100))
+  const { answer, calls, trashed } = open([started, running, unknown], { runGone })
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  await tick(40)
+  expect(await answer).toEqual({ ok: false, error: 'lost' })
+  expect(calls.length).toBeLessThan(20)
+  expect(trashed).toHaveLength(1)
+
+  const members = ['m_mei', ...Array<string>(60).fill('m_ada'), 'm_mei']
+  const member = () => (members.length > 1 ? members.shift()! : members[0]!)
+  const done = ok({ status: 'done', phase: 'serve', effect: { ...effect, class: 'title' } })
+  const other = open([started, ...Array<ServerAnswer>(60).fill(unknown), done], { member })
+  await vi.waitFor(() => expect(other.calls).toHaveLength(1))
+  await tick(130)
+  expect(await other.answer).toMatchObject({ ok: true })
 })
 
 test.each([

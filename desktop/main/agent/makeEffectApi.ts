@@ -37,6 +37,8 @@ export type MakeDeps = TargetDeps & {
   wakeHands: () => void
   /** When the hands hear that the server no longer names the run. */
   runGone: (run: string) => Promise<void>
+  /** Who is signed in. */
+  member: () => string | null
   localAi: { isOn: () => boolean; apply: () => Promise<unknown> }
 }
 export type MakeContext = Pick<
@@ -48,6 +50,8 @@ const EVERY_MS = 2000
 const RETRY_MS = 5000
 const GIVE_UP_MS = 10 * 60_000
 const BUSY_MS = 60 * 60_000
+/** Longer than a server that has just been started anew may take to know its runs again. */
+const FORGOTTEN_MS = 30_000
 const NOT_YET = ['chat-running', 'make-waits', 'local-ai-changed']
 
 const cancelled: RunnerAnswer = { ok: false, error: CANCELLED }
@@ -185,16 +189,25 @@ export function createMakeEffectApi(deps: MakeDeps) {
     }
   }
 
-  /** Looks after the run until it has ended, was cancelled, or has not been heard of for long. */
+  /** Looks after the run until it has ended, was cancelled, was forgotten, or has not been heard of for long. */
   async function follow(run: string, { signal, step, progress, made }: MakeContext) {
+    const member = deps.member()
+    // Counts once: while others are at work, the hands hear of a run that is gone again and again.
+    let gone: Promise<void> | null = deps.runGone(run).then(() => {
+      gone = null
+    })
     let state: JsonRecord | null = null
     let isShown = false
     let at: MakeStep = 'look'
     let sinceMs = Date.now()
     let heardMs = Date.now()
+    let knownMs = Date.now()
     for (;;) {
-      await Promise.race([pause(EVERY_MS, signal), deps.runGone(run)])
+      const soon = pause(EVERY_MS, signal)
+      await (gone ? Promise.race([soon, gone]) : soon)
       const { status, json } = await stateOf(run)
+      // Whoever else has signed in meanwhile is told the same of a run that is still alive.
+      if (status !== 404 || deps.member() !== member) knownMs = Date.now()
       if (status === 200) {
         heardMs = Date.now()
         state = json
@@ -211,6 +224,10 @@ export function createMakeEffectApi(deps: MakeDeps) {
           step(at)
         }
       } else if (signal.aborted || Date.now() - heardMs > GIVE_UP_MS) break
+      else if (Date.now() - knownMs > FORGOTTEN_MS) {
+        state = { ...state, code: 'lost' }
+        break
+      }
       progress(makeProgress(at, (Date.now() - sinceMs) / 1000))
     }
     return { state, isShown }

@@ -73,6 +73,7 @@ export function startAgent({
     ensureBuilt: effects.ensureBuilt,
     wakeHands: agent.wakeHands,
     runGone: agent.runGone,
+    member: services.account.member,
     localAi: { isOn: localAi.localAiOn, apply: localAi.applyLocalAi },
   })
 
