@@ -52,7 +52,7 @@ export function AccountMenu({ compact }: { compact: boolean }) {
           compact ? 'p-1' : 'h-8 flex-1 px-1.5',
         )}
       >
-        <span className="flex size-6 shrink-0 items-center justify-center rounded-full bg-brand/16 font-semibold text-[11px] text-brand">
+        <span className="flex size-6 shrink-0 items-center justify-center rounded-full bg-brand/16 font-semibold text-[11px] text-foreground">
           {firstLetters(member.name.trim(), 1).toUpperCase()}
         </span>
         {!compact && <span className="truncate">{member.name}</span>}

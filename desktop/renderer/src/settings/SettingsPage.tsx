@@ -196,7 +196,12 @@ function ProjectFolder() {
         >
           {t.openInFinder}
         </Button>
-        <Button variant="outline" data-ui-id="projects-folder-move" aria-busy={isMoving} onClick={move}>
+        <Button
+          variant="outline"
+          data-ui-id="projects-folder-move"
+          aria-busy={isMoving}
+          onClick={isMoving ? undefined : move}
+        >
           {isMoving && <LoaderCircle className="animate-spin" />}
           {t.moveProjectsFolder}
         </Button>
