@@ -2,7 +2,7 @@
 // letter case, /var for /private/var, a short name on Windows. Only real paths can be compared.
 
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
-import { isAbsolute, join, relative, sep } from 'node:path'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 
 /** Fails when nothing is there. */
 export function realPath(path: string): string {
@@ -10,6 +10,15 @@ export function realPath(path: string): string {
     return realpathSync.native(path) // settles letter case and short names as well
   } catch {
     return realpathSync(path) // some drives of Windows have no other
+  }
+}
+
+/** The path as it is written when nothing is there yet. */
+export function realPathIfThere(path: string): string {
+  try {
+    return realPath(path)
+  } catch {
+    return resolve(path)
   }
 }
 

@@ -6,14 +6,16 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import type { BuildFailure, Plugin } from 'esbuild'
 import { asString, isNumber, isRecord, messageOf } from '../../../shared/narrow'
+import { realPathIfThere } from '../../../shared/node/realPlace'
 import type { AdminPageEntry } from '../../bridge/admin'
-import { isInside, realPath } from '../projects/projectFolders'
+import { isInside } from '../base/folders'
+import { ADMIN_DIR } from '../projects/projectFolders'
 
 const FOLDER = /^[a-z0-9][a-z0-9-]{0,63}$/
 const MOST_CHARS = 60
 const LAST = 1000
 
-export const adminDir = (projectsRoot: string) => join(projectsRoot, 'admin')
+export const adminDir = (projectsRoot: string) => join(projectsRoot, ADMIN_DIR)
 
 /** The imports that the window answers, by the name under which it has them. */
 const HOST_MODULES: Record<string, string> = {
@@ -126,7 +128,7 @@ async function build(dir: string, folder: string): Promise<Omit<Built, 'key'>> {
 }
 
 function hostModules(dir: string): Plugin {
-  const own = realPath(dir)
+  const own = realPathIfThere(dir)
   return {
     name: 'lumaquill-admin',
     setup(bundler) {
@@ -142,7 +144,7 @@ function hostModules(dir: string): Plugin {
       }))
       // A page is its folder: what lies elsewhere would be readable in the script that the window loads.
       bundler.onLoad({ filter: /.*/, namespace: 'file' }, ({ path }) =>
-        isInside(own, realPath(path))
+        isInside(own, realPathIfThere(path))
           ? undefined
           : { errors: [{ text: 'The file lies outside of the page' }] },
       )

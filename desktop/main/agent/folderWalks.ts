@@ -1,24 +1,18 @@
-import { type Dirent, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
+import { type Dirent, readdirSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
-import { breather } from '../projects/projectFolders'
+import { breather } from '../base/breather'
+import { ownStatsOf, statsOf } from '../base/statsOf'
+import { BACKUPS } from '../projects/projectFolders'
 import { insideRoot, realpath, relOf } from './workspacePaths'
 
 const SKIP = new Set([
-  ...['node_modules', '.git', '.lumaquill', '.DS_Store'],
+  ...['node_modules', '.git', BACKUPS, '.DS_Store'],
   ...(IS_WINDOWS ? ['Thumbs.db', 'desktop.ini'] : []),
 ])
 /** What is made from an effect's sources: shown, but nobody wants to read through it. */
 const SHALLOW = ['live', 'preview']
 const MOST_STAMPS = 100_000
-
-const statsOf = (path: string, stat = statSync as (path: string) => Stats) => {
-  try {
-    return stat(path)
-  } catch {
-    return null // a link that leads nowhere, a file that has just gone, or a folder that only tells its names
-  }
-}
 
 /** One line a name, folders with a "/", files with their size. */
 export async function listing(
@@ -78,7 +72,7 @@ export async function snapshot(folder: string): Promise<Map<string, string>> {
       const path = join(dir, entry.name)
       if (entry.isDirectory()) await walk(path, `${inside}${entry.name}/`)
       else {
-        const stats = statsOf(path, lstatSync)
+        const stats = ownStatsOf(path)
         if (stats) stamps.set(inside + entry.name, stampOf(stats))
       }
       await pause()

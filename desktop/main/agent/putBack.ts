@@ -2,11 +2,11 @@
 
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { breather } from '../base/breather'
 import { clone } from '../base/cloneFiles'
 import { report } from '../base/report'
 import { freeDir, freeFile, isSameItem } from '../base/safeName'
 import { slots } from '../base/turns'
-import { breather } from '../projects/projectFolders'
 import { stampOf } from './folderWalks'
 import { copyFile, hasManifest, isCovered, readManifest, type TurnEntry, writeManifest } from './turnManifest'
 import { changedPlace, exists, Refused } from './workspacePaths'

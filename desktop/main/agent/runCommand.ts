@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { asString } from '../../../shared/narrow'
-import { isDir } from '../projects/projectFolders'
+import { isDir } from '../base/folders'
 import type { AgentTask, ToolAnswer } from './agentTask'
 import { forgetBefore, lookAfter, lookBefore, seenBefore } from './commandChanges'
 import { runShell } from './runShell'

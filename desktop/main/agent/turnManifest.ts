@@ -4,10 +4,11 @@ import { readdirSync, renameSync } from 'node:fs'
 import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asList, asString, isRecord } from '../../../shared/narrow'
+import { listDir } from '../base/folders'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { reportUnless } from '../base/report'
-import { listDir } from '../projects/projectFolders'
-import { BACKUPS, exists, Refused } from './workspacePaths'
+import { BACKUPS } from '../projects/projectFolders'
+import { exists, Refused } from './workspacePaths'
 
 /** `isLate`: it was noted only after the change, and nobody can tell what was there before. */
 export type TurnEntry = { path: string; isLate?: true } & (

@@ -4,10 +4,8 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, normalize, posix, relative, sep, win32 } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
-import { ADMIN_DIR } from '../projects/projectFolders'
-
-/** The system's own folder in the projects root. */
-export const BACKUPS = '.lumaquill'
+import { ownStatsOf } from '../base/statsOf'
+import { ADMIN_DIR, BACKUPS } from '../projects/projectFolders'
 
 /** A path that no tool may touch. The message is meant for the agent. */
 export class Refused extends Error {}
@@ -46,13 +44,7 @@ function checkWindowsName(path: string, name: string) {
 }
 
 /** True for a link that leads nowhere too: writing through it would make its target. */
-export function exists(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
-  } catch {
-    return false // a file stands where a folder is named
-  }
-}
+export const exists = (path: string) => ownStatsOf(path) !== null
 
 export function realpath(path: string): string {
   if (!IS_WINDOWS) return realpathSync(path)

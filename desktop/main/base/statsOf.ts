@@ -7,8 +7,6 @@ export const statsOf = (path: string) => statsBy(statSync, path)
 /** Of a link itself, not of what it leads to. */
 export const ownStatsOf = (path: string) => statsBy(lstatSync, path)
 
-export const isPlainFolder = (path: string) => ownStatsOf(path)?.isDirectory() === true
-
 function statsBy(read: typeof statSync | typeof lstatSync, path: string): Stats | null {
   try {
     return read(path, { throwIfNoEntry: false }) ?? null

@@ -2,28 +2,18 @@ import { randomUUID } from 'node:crypto'
 import { type Dirent, existsSync, mkdirSync, readdirSync, renameSync, rm, rmSync, statSync } from 'node:fs'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
+import { realPathIfThere } from '../../../shared/node/realPlace'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import type { Hub } from '../../../shared/server/projects'
 import type { ImportAnswer } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
+import { byName, isDir, isInside, listDir } from '../base/folders'
 import { clearParts, newPart } from '../base/hiddenParts'
 import { orReport, report, reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
 import { pictureSize } from '../media/pictureSize'
-import {
-  byName,
-  cleanGroup,
-  hubDir,
-  isDir,
-  isInside,
-  isProjectFolder,
-  listDir,
-  RESULT,
-  readMeta,
-  realPath,
-  writeMeta,
-} from './projectFolders'
+import { cleanGroup, hubDir, isProjectFolder, RESULT, readMeta, writeMeta } from './projectFolders'
 import { bornMs, newProjectId, type ProjectEntry, type ProjectStore } from './projectStore'
 import type { ProjectsRoot } from './projectsRoot'
 import type { Sync, SyncDeps } from './syncProjects'
@@ -40,14 +30,14 @@ export function sourcesIn(paths: string[], pattern: RegExp): Source[] {
       const { name } = entry
       const path = join(dir, name)
       if (name.startsWith('.')) return []
-      if (entry.isSymbolicLink() && !isInside(dropped, realPath(path))) return [] // not what the member dropped
+      if (entry.isSymbolicLink() && !isInside(dropped, realPathIfThere(path))) return [] // not what the member dropped
       if (entry.isSymbolicLink() ? isDir(path) : entry.isDirectory())
         return level < 2 && !isProjectFolder(path) ? walk(path, folder, level + 1, dropped) : []
       return pattern.test(name) ? [{ file: path, folder }] : []
     })
   return paths.flatMap(path => {
     if (isDir(path))
-      return isProjectFolder(path) ? [] : walk(path, basename(resolve(path)), 0, realPath(path))
+      return isProjectFolder(path) ? [] : walk(path, basename(resolve(path)), 0, realPathIfThere(path))
     return existsSync(path) && pattern.test(path) ? [{ file: path, folder: '' }] : []
   })
 }
@@ -288,8 +278,8 @@ export function createImport(deps: ImportDeps) {
   async function bringIn(folder: string, mine: Set<string>): Promise<boolean> {
     const meta = readMeta(folder)
     if (!meta || !root.rootReady()) return false
-    const rootDir = realPath(root.projectsRoot())
-    const real = realPath(folder)
+    const rootDir = realPathIfThere(root.projectsRoot())
+    const real = realPathIfThere(folder)
     if (real === rootDir || isInside(rootDir, real)) return true
     if (isInside(real, rootDir)) throw new Error('the folder holds the projects root')
 

@@ -1,10 +1,13 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { realPathIfThere } from '../../../shared/node/realPlace'
+import { breather } from '../base/breather'
 import { cloneDir } from '../base/cloneFiles'
+import { isInside } from '../base/folders'
 import { clearParts, newPart } from '../base/hiddenParts'
 import { freeDir, freeFile, isTaken } from '../base/safeName'
 import { type Move, makeMoves, type PlanFile, takeBack } from './movePlan'
-import { breather, isInside, JOINED, realPath } from './projectFolders'
+import { BACKUPS, JOINED } from './projectFolders'
 
 type Disk = {
   /** Fails between volumes. */
@@ -19,10 +22,10 @@ type MoveOptions = {
   disk?: Disk
 }
 
-const TURNS = join('.lumaquill', 'turns')
+const TURNS = join(BACKUPS, 'turns')
 
 export function rootsRelation(from: string, to: string): 'same' | 'nested' | 'apart' {
-  const [old, next] = [realPath(from), realPathOfNew(to)]
+  const [old, next] = [realPathIfThere(from), realPathOfNew(to)]
   if (old === next) return 'same'
   return isInside(old, next) || isInside(next, old) ? 'nested' : 'apart'
 }
@@ -30,7 +33,7 @@ export function rootsRelation(from: string, to: string): 'same' | 'nested' | 'ap
 // A folder that is still to be made lies where its nearest parent really is.
 function realPathOfNew(path: string): string {
   const full = resolve(path)
-  if (existsSync(full) || dirname(full) === full) return realPath(full)
+  if (existsSync(full) || dirname(full) === full) return realPathIfThere(full)
   return join(realPathOfNew(dirname(full)), basename(full))
 }
 

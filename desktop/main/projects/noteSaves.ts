@@ -5,10 +5,11 @@ import { existsSync } from 'node:fs'
 import { open, readFile, rm, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { asString, isRecord } from '../../../shared/narrow'
+import { realPathIfThere } from '../../../shared/node/realPlace'
 import { unfinished } from '../../../shared/node/wholeFile'
+import { isInside } from '../base/folders'
 import { readJson } from '../base/jsonFiles'
 import { slots } from '../base/turns'
-import { isInside, realPath } from './projectFolders'
 
 const SAVING = unfinished('.note')
 
@@ -56,7 +57,7 @@ async function finishSave(dir: string) {
   if (!existsSync(saving)) return
   const save = readJson(saving)
   const file = isRecord(save) && join(dir, asString(save.path))
-  if (file && existsSync(file) && isInside(realPath(dir), realPath(file))) {
+  if (file && existsSync(file) && isInside(realPathIfThere(dir), realPathIfThere(file))) {
     const [before, text] = [save.was, save.will].map(part => Buffer.from(asString(part), 'base64'))
     if (isBetween(await readFile(file), before!, text!)) await writeInPlace(file, text!)
   }

@@ -3,16 +3,18 @@ import { existsSync, readdirSync, realpathSync, renameSync, statSync } from 'nod
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, sep } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
+import { realPathIfThere } from '../../../shared/node/realPlace'
 import { PICTURE_TYPES } from '../../../shared/pictureTypes'
 import type { FolderEntry, FolderListing } from '../../bridge/projectFiles'
 import type { RenameAnswer } from '../../bridge/projects'
 import { cloneDir } from '../base/cloneFiles'
+import { isDir, isInside } from '../base/folders'
 import { clearParts, clearUnfinished, newPart } from '../base/hiddenParts'
 import { reportUnless } from '../base/report'
 import { freeFile, isSameItem, isTaken } from '../base/safeName'
 import { ownStatsOf } from '../base/statsOf'
 import { inNotes, saveOver } from './noteSaves'
-import { isDir, isInside, META, RESULT, realPath } from './projectFolders'
+import { META, RESULT } from './projectFolders'
 
 const RECORDS = [META, RESULT, 'font.json']
 const LOCKED = [...RECORDS, 'source']
@@ -71,7 +73,7 @@ export function changeable(dir: string, path: unknown): string | null {
   const file = inside(dir, path)
   if (!file || isLocked(String(path), basename(docFileOf(dir)))) return null
   // Other letter case, or a link, may name a locked item too.
-  const [top = ''] = relative(realPath(dir), realPath(file)).split(sep)
+  const [top = ''] = relative(realPathIfThere(dir), realPathIfThere(file)).split(sep)
   const lockedItems = [...LOCKED.map(name => join(dir, name)), docFileOf(dir)].filter(isTaken)
   return lockedItems.some(item => isSameItem(item, join(dir, top))) ? null : file
 }
@@ -175,7 +177,7 @@ export function writeTextFile(dir: string, path: unknown, text: string): Promise
 }
 
 const isMarkdownFile = (file: string) =>
-  MARKDOWN.test(file) && MARKDOWN.test(realPath(file)) && statSync(file).isFile()
+  MARKDOWN.test(file) && MARKDOWN.test(realPathIfThere(file)) && statSync(file).isFile()
 
 export const readDoc = (dir: string) => readTextFile(dir, basename(docFileOf(dir)))
 export const writeDoc = (dir: string, text: string) => writeTextFile(dir, basename(docFileOf(dir)), text)
@@ -203,14 +205,14 @@ export async function addFiles(dir: string, folder: unknown, files: unknown[]): 
 
 // A folder copied into itself would never end.
 function holds(folder: string, target: string): boolean {
-  const [outer, inner] = [realPath(folder), realPath(target)]
+  const [outer, inner] = [realPathIfThere(folder), realPathIfThere(target)]
   return outer === inner || isInside(outer, inner)
 }
 
 const copyIn = (dir: string, file: string, folder: string, name: string) =>
   bringIn(
     dir,
-    part => cloneDir(realPath(file), part),
+    part => cloneDir(realPathIfThere(file), part),
     () => freeFile(folder, name),
   ).then(
     () => true,
@@ -258,7 +260,7 @@ export function renameFile(dir: string, path: unknown, name: unknown): RenameAns
 
 /** Whether it may be opened in its own application. A program is only shown, whatever the link to it is called. */
 export function openable(file: string): boolean {
-  const names = [file, realPath(file)].map(path => basename(path).replace(/[. ]+$/, ''))
+  const names = [file, realPathIfThere(file)].map(path => basename(path).replace(/[. ]+$/, ''))
   return !names.some(name => PROGRAM.test(name)) && (isDir(file) || names.every(name => extname(name) !== ''))
 }
 

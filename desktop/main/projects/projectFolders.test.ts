@@ -2,8 +2,9 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { isInside } from '../base/folders'
 import { freeDir, safeName } from '../base/safeName'
-import { isInside, leftovers, readMeta, scan } from './projectFolders'
+import { leftovers, readMeta, scan } from './projectFolders'
 
 const dir = mkdtempSync(join(tmpdir(), 'folders-'))
 afterAll(() => rmSync(dir, { recursive: true }))

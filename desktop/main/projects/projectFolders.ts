@@ -1,18 +1,22 @@
-import { type Dirent, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { type Dirent, lstatSync, mkdirSync, readdirSync, renameSync } from 'node:fs'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { isRecord } from '../../../shared/narrow'
 import { IS_WINDOWS } from '../../../shared/node/platform'
+import { realPathIfThere } from '../../../shared/node/realPlace'
 import { isProjectId } from '../../../shared/projectIds'
 import type { Hub } from '../../../shared/server/projects'
+import { breather } from '../base/breather'
+import { byName, isDir, isInside, isPlainFolder, listDir } from '../base/folders'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
-import { isPlainFolder } from '../base/statsOf'
 
 const HUB_DIRS: Record<Hub, string> = { get: 'Plumcast', add: 'Dabcast' }
 export const EFFECTS_DIR = 'Effects'
 export const FONTS_DIR = 'Fonts'
 export const ADMIN_DIR = 'admin'
+/** The system's own folder, which holds what the agent's turns changed. */
+export const BACKUPS = '.lumaquill'
 /** The folders of every root, which are one with those of the same name when two roots become one. */
 export const JOINED = [...Object.values(HUB_DIRS), EFFECTS_DIR, FONTS_DIR, ADMIN_DIR]
 export const META = 'project.json'
@@ -43,29 +47,6 @@ export function hubAt(root: string, folder: string): Hub | null {
   return parent === resolve(hubDir(root, 'add')) ? 'add' : null
 }
 
-/** Whether the path lies strictly inside, by its text alone. */
-export function isInside(root: string, path: string): boolean {
-  const way = relative(resolve(root), resolve(root, path))
-  return way !== '' && !way.startsWith('..') && !isAbsolute(way)
-}
-
-export function isDir(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false // not there, or closed to us
-  }
-}
-
-export function listDir(folder: string): string[] {
-  try {
-    return readdirSync(folder).sort()
-  } catch (error) {
-    reportUnless('gone', 'Listing a folder', error)
-    return []
-  }
-}
-
 export const cleanGroup = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, 120) : '')
 
 export function readMeta(folder: string): ProjectMeta | null {
@@ -87,20 +68,8 @@ export function writeMeta(folder: string, { id, hub, video, group }: Omit<Projec
 
 export const isProjectFolder = (folder: string) => readMeta(folder) !== null
 
-/** Lets the rest of the core run in between, during a walk that may be long. */
-export function breather(holdMs = 10) {
-  let since = performance.now()
-  return async () => {
-    if (performance.now() - since < holdMs) return
-    await new Promise(setImmediate)
-    since = performance.now()
-  }
-}
-
 // Entries of the root are on level 0. Folders of the last level are looked at and not opened.
 const LAST_LEVEL = 5
-
-export const byName = (a: Dirent, b: Dirent) => (a.name < b.name ? -1 : 1)
 
 /**
  * Finds the project folders, wherever the member put them. `complete` is false when a folder could not be read,
@@ -141,20 +110,12 @@ export async function scan(
 
 // A link back into the root would show its projects a second time, as if the member had copied them.
 function linkTest(root: string) {
-  const seen = [realPath(root)]
+  const seen = [realPathIfThere(root)]
   return (link: string) => {
-    const real = realPath(link)
+    const real = realPathIfThere(link)
     if (seen.some(folder => folder === real || isInside(folder, real) || isInside(real, folder))) return false
     seen.push(real)
     return true
-  }
-}
-
-export function realPath(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    return resolve(path) // not there yet
   }
 }
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, type Stats, statSync, unwatchFile, watchFile } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
+import { BACKUPS, EFFECTS_DIR, FONTS_DIR } from './projectFolders'
 import { type TreeWatcher, watchTree } from './watchTree'
 
 export type RootListeners = {
@@ -36,15 +37,15 @@ export function createProjectsRoot(dataDir: string, videosDir: string, listeners
   function onChange(name: string | null) {
     const parts = name?.split(/[\\/]/) ?? []
     const first = parts[0] ?? ''
-    if (!['.lumaquill', 'Fonts', 'Effects'].includes(first)) {
+    if (![BACKUPS, FONTS_DIR, EFFECTS_DIR].includes(first)) {
       filesTimer ??= setTimeout(() => {
         filesTimer = null
         listeners.onProjectFiles()
       }, PROJECT_FILES_MS)
     }
     if (parts.includes('output') || parts.includes('source')) return
-    if (first === '.lumaquill' || first === 'Fonts') return
-    if (first === 'Effects') {
+    if (first === BACKUPS || first === FONTS_DIR) return
+    if (first === EFFECTS_DIR) {
       listeners.onEffects(name ?? '')
       return
     }

@@ -1,7 +1,9 @@
 import { existsSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
+import { breather } from '../base/breather'
+import { listDir } from '../base/folders'
 import { ownStatsOf, statsOf } from '../base/statsOf'
-import { breather, listDir, type ProjectItem } from './projectFolders'
+import type { ProjectItem } from './projectFolders'
 
 // How much longer a folder rests before its video is given up: the copy may wait for the member, or for a slow disk.
 const WITHOUT_VIDEO = 30

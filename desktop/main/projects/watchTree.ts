@@ -2,7 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SYSTEM } from '../../../shared/node/platform'
-import { isPlainFolder } from '../base/statsOf'
+import { isPlainFolder } from '../base/folders'
 
 export type TreeWatcher = { close(): void }
 

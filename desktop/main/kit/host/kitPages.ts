@@ -4,9 +4,9 @@ import { extname, join } from 'node:path'
 import { leadsInto } from '../../../../shared/node/realPlace'
 import { decodedPath, fileResponse, notFound } from '../../../shell/fileResponse'
 import type { OffscreenPage, RyAnswer, RyRequest, Shell } from '../../../shell/shell'
+import { isInside } from '../../base/folders'
 import { shut } from '../../effects/drawing/effectStage'
 import { EFFECT_FILE_TYPES } from '../../effects/library/galleryResponse'
-import { isInside } from '../../projects/projectFolders'
 import type { KitPage, KitServices } from '../protocol'
 
 const FIRST_SIZE = { widthPx: 320, heightPx: 240 }
