@@ -1,9 +1,6 @@
-import { join } from 'node:path'
 import { asList, asString, isNumber, isRecord } from '../../../shared/narrow'
 import type { Span } from '../../../shared/server/finder'
-import { readJson } from '../base/jsonFiles'
-import { pause } from '../base/pause'
-import { RESULT } from '../projects/projectFolders'
+import { awaitStyle } from '../projects/resultStyles'
 
 /** What the making of an effect works on: which video, which style, which moments of it. */
 export type MakeTarget = {
@@ -18,10 +15,8 @@ export type TargetDeps = {
 }
 type Segment = { title: string; spans: Span[] }
 
-const TRIES = 30
 const STILL_MARGIN = 0.5
 
-/** The member may ask while the finder's result is still on its way into the project's folder. */
 export async function makeTarget(
   { videoPathOf, folderOf }: TargetDeps,
   id: string,
@@ -32,22 +27,15 @@ export async function makeTarget(
   const video = videoPathOf(id)
   const projectDir = folderOf(id)
   if (!video || !projectDir) return { error: 'no-video' }
-  for (let tries = 1; tries <= TRIES && !signal.aborted; tries++) {
-    const kept = readJson(join(projectDir, RESULT))
-    const result = isRecord(kept) && isRecord(kept.result) ? kept.result : {}
-    const style = asList(result.styles).find(one => isRecord(one) && one.id === styleId)
-    if (isRecord(style)) {
-      const title = asString(style.title)
-      return {
-        video,
-        projectDir,
-        style: { id: styleId, title, kind: asString(style.kind) },
-        spans: spansOf(result, { id: styleId, title, frames: asList(style.frames) }, segments),
-      }
-    }
-    if (tries < TRIES) await pause(1000, signal)
+  const found = await awaitStyle(projectDir, styleId, signal)
+  if (!found) return { error: 'no-style' }
+  const title = asString(found.style.title)
+  return {
+    video,
+    projectDir,
+    style: { id: styleId, title, kind: asString(found.style.kind) },
+    spans: spansOf(found.result, { id: styleId, title, frames: asList(found.style.frames) }, segments),
   }
-  return { error: 'no-style' }
 }
 
 export function spansOf(

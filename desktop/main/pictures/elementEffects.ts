@@ -7,13 +7,12 @@ import { asString } from '../../../shared/narrow'
 import type { NamesLanguage } from '../../bridge/account'
 import { failureText, throwIfCancelled } from '../base/cancelling'
 import { enOrZh } from '../base/pageArguments'
-import { pause } from '../base/pause'
 import { report } from '../base/report'
 import type { Effects } from '../effects/createEffects'
 import { readMeta, writeEffectMeta } from '../effects/library/effectFiles'
 import { isChanged, sourceHash } from '../effects/library/sourceHash'
 import type { Runner, RunnerAnswer } from '../jobs/exportQueue'
-import { dropStyles, linkStyle, readStyles } from '../projects/resultStyles'
+import { awaitStyle, dropStyles, linkStyle, readStyles } from '../projects/resultStyles'
 import { type CutDeps, ensureCuts } from './cutElements'
 import { buildElement, type ElementParts, elementLink, writeElement } from './elementEffect'
 import { type LetterFont, measureLetters } from './letterFonts'
@@ -28,8 +27,6 @@ export type EffectDeps = CutDeps & {
   effects: Pick<Effects, 'buildEffect' | 'drawEffect' | 'find' | 'removeGallery' | 'unsavedOf'>
   fonts: () => Promise<LetterFont[]>
 }
-
-const STYLE_TRIES = 30
 
 const failed = (error: string): RunnerAnswer => ({ ok: false, error })
 
@@ -88,23 +85,14 @@ export function createElementEffects(deps: EffectDeps) {
   }
 
   /** The finder's result may still be on its way into the project's folder. */
-  async function titleOf(folder: string, style: string, signal: AbortSignal): Promise<string | null> {
-    for (let tries = 0; tries < STYLE_TRIES && !signal.aborted; tries++) {
-      const found = readStyles(folder).find(({ id }) => id === style)
-      if (found) return found.title
-      await pause(1000, signal)
-    }
-    return null
-  }
-
   const makeElement: Runner = async ([project, style, language], context) => {
     const { signal, span, step, progress } = context
     const [id, styleId, names] = [asString(project), asString(style), enOrZh(language)]
     const folder = projects.folderOf(id)
     if (!folder || !projects.videoPathOf(id)) return failed('no-video')
-    const title = await titleOf(folder, styleId, signal)
+    const found = await awaitStyle(folder, styleId, signal)
     const kept = store.read(id)
-    const element = kept?.elements.find(each => each.title === title)
+    const element = found && kept?.elements.find(each => each.title === asString(found.style.title))
     if (!kept || !element) return failed(signal.aborted ? 'cancelled' : 'no-style')
     try {
       step('look')

@@ -5,16 +5,36 @@ import { join } from 'node:path'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
 import type { SegmentKind } from '../../bridge/found'
 import { readJson, writeJson } from '../base/jsonFiles'
+import { pause } from '../base/pause'
 import { RESULT } from './projectFolders'
 
 export type KnownStyle = { id: string; title: string; effect: unknown }
 
-export function readStyles(dir: string): KnownStyle[] {
+const TRIES = 30
+
+function readResult(dir: string): JsonRecord {
   const kept = readJson(join(dir, RESULT))
-  const styles = isRecord(kept) && isRecord(kept.result) ? asList(kept.result.styles) : []
-  return styles
+  return isRecord(kept) && isRecord(kept.result) ? kept.result : {}
+}
+
+export const readStyles = (dir: string): KnownStyle[] =>
+  asList(readResult(dir).styles)
     .filter(isRecord)
     .map(({ id, title, effect }) => ({ id: asString(id), title: asString(title), effect }))
+
+/** Waits for it: the member may ask while the finder's result is still on its way into the project's folder. */
+export async function awaitStyle(
+  dir: string,
+  id: string,
+  signal: AbortSignal,
+): Promise<{ style: JsonRecord; result: JsonRecord } | null> {
+  for (let tries = 1; tries <= TRIES && !signal.aborted; tries++) {
+    const result = readResult(dir)
+    const style = asList(result.styles).find(one => isStyle(one, id))
+    if (isRecord(style)) return { style, result }
+    if (tries < TRIES) await pause(1000, signal)
+  }
+  return null
 }
 
 /** `edit` answers the new list, or null to leave the file as it is. */
