@@ -1,9 +1,8 @@
 import { asString } from '../../../shared/narrow'
-import { isProjectId } from '../../../shared/projectIds'
+import { isProjectId, partOf } from '../../../shared/projectIds'
 import type { Handlers } from '../../bridge/contract'
 import { aiPickOf, enOrZh } from '../base/pageArguments'
 import type { ExportQueue } from '../jobs/exportQueue'
-import { partOf } from '../jobs/taskReports'
 import type { Agent } from './createAgent'
 import type { OldComparisons } from './oldComparisons'
 

@@ -2,8 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { HOWTO } from '../../../shared/projectIds'
-import { createTaskReports, newTaskId, partOf, TASK_ID, type TaskEvent, type TaskMeta } from './taskReports'
+import { HOWTO, partOf } from '../../../shared/projectIds'
+import { createTaskReports, newTaskId, TASK_ID, type TaskEvent, type TaskMeta } from './taskReports'
 
 type Post = { task: TaskMeta; state: string; stuck: unknown; events: TaskEvent[] }
 
@@ -40,7 +40,15 @@ test('ids are made of equally likely letters, and a style names its part', () =>
   const bytes = [255, 240, 0, 29, 30, 239, 1, 2]
   expect(newTaskId(() => Uint8Array.from(bytes))).toBe('LQ-2Z2Z34')
   for (let count = 0; count < 200; count++) expect(newTaskId()).toMatch(TASK_ID)
-  expect(['S01', 'S120', 'S999', 'S0', 'S1000', 'T1'].map(partOf)).toEqual([1, 120, 999, null, null, null])
+  expect(['S01', 'S007', 'S120', 'S999', 'S0', 'S1000', 'T1'].map(partOf)).toEqual([
+    1,
+    7,
+    120,
+    999,
+    null,
+    null,
+    null,
+  ])
 })
 
 test('spans become events that are cleaned, sent in order and kept until the server has them', async () => {

@@ -73,12 +73,6 @@ export function newTaskId(random: (count: number) => Uint8Array = randomBytes): 
   return `LQ-${letters}`
 }
 
-/** The number of a project's style, which is its part in the project's report. */
-export function partOf(style: string): number | null {
-  const number = /^S0*([1-9]\d{0,2})$/.exec(style)?.[1]
-  return number ? Number(number) : null
-}
-
 const idleSpan: TaskSpan = { log: () => {}, end: () => {} }
 
 export type TaskReportsDeps = {

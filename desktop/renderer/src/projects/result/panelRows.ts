@@ -126,9 +126,3 @@ export function panelRows(
   }
   return rows
 }
-
-/** The number that a style's part of the task has: 12 for "S012". */
-export function partOf(styleId: string): number | null {
-  const number = /^S0*([1-9]\d{0,2})$/.exec(styleId)?.[1]
-  return number ? Number(number) : null
-}

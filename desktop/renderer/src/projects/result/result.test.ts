@@ -10,7 +10,7 @@ import { captionPose } from './Caption'
 import { cutPictureOf, effectRows, lineRows, lookRows } from './detailRows'
 import { drawingOf, lineAt, ownAfter, ownAt, ownDrawings } from './drawings'
 import { madeAt, madeCovers, spansOf } from './extraction'
-import { panelRows, partOf } from './panelRows'
+import { panelRows } from './panelRows'
 import { missingElement } from './pictureView'
 import { buildModel, cueText, flowerLook, lookOfStyle, REGULAR_LOOK, withOwnCues } from './resultModel'
 import { currentOf, styleSpans } from './resultPick'
@@ -269,7 +269,6 @@ test('the panel tells the chat where each value stands, and which colours are sh
     label: 'Letters',
     text: `Effects/Titles/Pop/template.json → tokens → ink = #ff0000 (${LINK})`,
   })
-  expect(['S007', 'S10', 'S0', 'S1000', 'x1'].map(partOf)).toEqual([7, 10, null, null, null])
 })
 
 test('a make counts while something can still come of it', () => {
