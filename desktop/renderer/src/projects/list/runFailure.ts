@@ -5,9 +5,6 @@ import { knownFailure } from '../../tasks/errorWords'
 import type { Strings } from '../../words/tables'
 import { forPicture, useFailureText, useStrings } from '../../words/useStrings'
 
-export const failureWords = ({ failures }: Strings, code: string): string | null =>
-  Object.hasOwn(failures, code) ? failures[code as keyof typeof failures] : null
-
 /** The words of the project's own kind. */
 export function useProjectStrings(project: Project): Strings {
   const t = useStrings()

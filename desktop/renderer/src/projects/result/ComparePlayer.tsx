@@ -17,7 +17,7 @@ import { BAR_ROOM } from '../../player/filmLayout'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
 import { useStrings } from '../../words/useStrings'
 import { lastTime } from '../stage/lastTime'
-import { Timeline } from '../stage/Timeline'
+import { Timeline, timelineLabels } from '../stage/Timeline'
 import type { TimelineMark } from '../stage/timeRange'
 import { type LineDrawing, lineAt, type OwnDrawing, type PackDrawing } from './drawings'
 import { EffectLayer } from './EffectLayer'
@@ -136,13 +136,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
         film={clock}
         part={part}
         marks={marks}
-        labels={{
-          strip: t.fx.whole,
-          from: t.seg.from,
-          to: t.seg.to,
-          move: t.seg.move,
-          draw: t.seg.draw,
-        }}
+        labels={timelineLabels(t)}
       />
     </>
   )

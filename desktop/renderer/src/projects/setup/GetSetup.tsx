@@ -8,10 +8,11 @@ import { ProgressRow } from '../../components/progress'
 import { Button } from '../../components/ui/button'
 import { useBalance } from '../../credits/credits'
 import { isMade, setAgain } from '../../state/projects'
+import { knownFailure } from '../../tasks/errorWords'
 import type { Work } from '../../tasks/estimate'
 import { useFailureText } from '../../words/useStrings'
 import { useLocalMake } from '../list/makeEffects'
-import { failureWords, useLocalFailure } from '../list/runFailure'
+import { useLocalFailure } from '../list/runFailure'
 import { useStopWork } from '../list/stopWork'
 import { PanelFooter, StageAndPanel } from '../stage/StageAndPanel'
 import { SetupPanel } from './SetupPanel'
@@ -45,7 +46,7 @@ function useSetupFailure({ project, t }: SetupView): string | null {
   if (failure) {
     const { code, serverText } = failure
     const said = typeof serverText === 'string' ? serverText : null
-    return failureWords(t, code) ?? failureText(code, said, t.statusFailed)
+    return knownFailure(t, code) ?? failureText(code, said, t.statusFailed)
   }
   if (localFailure) return localFailure
   const { status, endReason, errorCode, error } = project

@@ -17,7 +17,7 @@ import { cropTo } from '../stage/cropTo'
 import { EffectTray } from '../stage/EffectTray'
 import { KIND_DOT } from '../stage/kinds'
 import { StillImage } from '../stage/StillImage'
-import { Timeline } from '../stage/Timeline'
+import { Timeline, timelineLabels } from '../stage/Timeline'
 import type { Found } from './setupSteps'
 import { patchSetup } from './setupSteps'
 import type { SetupView } from './useSetupView'
@@ -94,13 +94,7 @@ export function SetupStage({ view }: { view: SetupView }) {
             disabled={stage === 'finding'}
             part={found}
             marks={isSearching ? undefined : marks}
-            labels={{
-              strip: t.fx.whole,
-              from: t.seg.from,
-              to: t.seg.to,
-              move: t.seg.move,
-              draw: t.seg.draw,
-            }}
+            labels={timelineLabels(t)}
           />
         )}
         {stage !== 'select' && (

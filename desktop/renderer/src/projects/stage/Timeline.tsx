@@ -7,6 +7,7 @@ import { clockTenths } from '../../lib/times'
 import type { FilmClock } from '../../player/clock'
 import { ryAddress } from '../../state/bridge'
 import { STRIP_FRAMES, stripUrl } from '../../state/projectMedia'
+import type { Strings } from '../../words/tables'
 import { StillImage } from './StillImage'
 import {
   coversAll,
@@ -27,6 +28,14 @@ const LANE_PX = 6
 const tenths = (seconds: number) => Math.round(seconds * 10) / 10
 const NO_MARKS: TimelineMark[] = []
 
+export const timelineLabels = ({ fx, seg }: Strings) => ({
+  strip: fx.whole,
+  from: seg.from,
+  to: seg.to,
+  move: seg.move,
+  draw: seg.draw,
+})
+
 export function Timeline(props: {
   projectId: string
   /** The video is on this computer. */
@@ -40,7 +49,7 @@ export function Timeline(props: {
   /** The part that was looked at. */
   part?: Span | null
   marks?: TimelineMark[]
-  labels: { strip: string; from: string; to: string; move: string; draw: string }
+  labels: ReturnType<typeof timelineLabels>
 }) {
   const { projectId, here, duration, film, range, onRange, disabled = false, part, labels } = props
   const strip = useRef<HTMLDivElement>(null)
