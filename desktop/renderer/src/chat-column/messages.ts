@@ -1,5 +1,4 @@
 // Conversations and runs as the server tells them.
-import type { Facts } from '../../../../kits/chat-view/agentRecorder'
 import type { RecorderWords } from '../../../../kits/chat-view/turnRecorder'
 import type { AgentFacts, ChatMessage } from '../../../../shared/server/chat'
 import { langNow } from '../state/lang'
@@ -21,8 +20,6 @@ export const recorderWords: RecorderWords = {
 /** What a failure that streams in is called. */
 export const failureWords = (code: string) =>
   failureText(langNow(), code, null, stringsFor(langNow()).chatFailed)
-
-export type { Facts }
 
 /**
  * The new record with everything of the old one in it that has not changed. A conversation is read over and over while

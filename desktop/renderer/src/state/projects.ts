@@ -4,15 +4,13 @@
 import { isRecord } from '../../../../shared/narrow'
 import { PICTURE_FILE } from '../../../../shared/pictureTypes'
 import { HOWTO } from '../../../../shared/projectIds'
-import type { Hub, Project } from '../../../../shared/server/projects'
+import type { Project } from '../../../../shared/server/projects'
 import { aiItemAttrs } from '../lib/aiItem'
 import { getState } from './appState'
 import { createStore } from './createStore'
 import { KEPT, readKept, writeKept } from './kept'
 import { langNow } from './lang'
 import { onBack, onForgotten } from './member'
-
-export type { Hub, Project }
 
 /** Stills taken so far, seconds between them, and the second at which they begin. */
 export type ScanProgress = { count: number; every: number; from: number }
