@@ -19,7 +19,6 @@ import { MakeAll, todoOf } from './MakeButtons'
 import { PictureResult } from './PictureResult'
 import { styleChip } from './panelRows'
 import { ResultStage, styleCards } from './ResultStage'
-import type { StyleView } from './resultModel'
 import { madeCount } from './resultPick'
 import type { Makes } from './useMakes'
 import { useResultScreen } from './useResultScreen'
@@ -31,7 +30,8 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   const { id } = project
   const local = useProjectLocal(id)
   const screen = useResultScreen(project)
-  const { isRead, result, model, packs, makes, drawn, view, player, segmentOf, installedOf } = screen
+  const { isRead, result, model, packs, makes, drawn, view, player, segmentOf, installedOf, openableOf } =
+    screen
   const chatMenu = useChatMenu()
   const [canvas, setCanvas] = useState<{ width: number; height: number } | null>(null)
   const noteSize = useCallback((width: number, height: number) => setCanvas({ width, height }), [])
@@ -44,11 +44,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
   if (!isRead) return null
 
   const cards = styleCards(id, local.size ?? null, screen)
-  const openable = (view: StyleView | null | undefined) => {
-    const effect = installedOf(view?.style.effect)
-    return effect && !effect.unsaved ? effect.id : null
-  }
-  const firstMade = model.styles.map(openable).find(effect => effect !== null)
+  const firstMade = result.styles.map(style => openableOf(style.effect)).find(effect => effect !== null)
   const effect = installedOf(view?.style.effect)
   const pack = view?.linked ? packs.get(view.linked.effect.pack) : undefined
   const { ideas } = segmentOf(view) ?? {}
@@ -84,7 +80,7 @@ function VideoResult({ project, work }: { project: Project; work: Work | null })
               onPlay={({ from, to }) => player.current?.range(from, to)}
               make={view && makes.of(view)}
               reading={view !== null && !view.linked && screen.isReading(view.style.effect)}
-              openable={openable(view)}
+              openable={openableOf(view?.style.effect)}
               drawn={drawn}
             />
           }

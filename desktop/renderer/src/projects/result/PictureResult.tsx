@@ -45,7 +45,7 @@ function ElementsScreen({ project, work }: { project: Project; work: Work | null
   const t = useProjectStrings(project)
   const local = useProjectLocal(id)
   const screen = usePictureScreen(project, work)
-  const { isRead, result, model, packs, makes, found, current, installedOf } = screen
+  const { isRead, result, model, packs, makes, found, current, installedOf, openableOf } = screen
   const chatMenu = useChatMenu()
   const stop = useStopWork(project)
   const [canvas, setCanvas] = useState<{ width: number; height: number } | null>(null)
@@ -70,11 +70,7 @@ function ElementsScreen({ project, work }: { project: Project; work: Work | null
   const viewOf = (elementId: string) => model.styles.find(view => elementOf(view)?.id === elementId)
   const element = elementOf(current)
   const effect = installedOf(current?.style.effect)
-  const openable = (view: StyleView | null) => {
-    const installed = installedOf(view?.style.effect)
-    return installed && !installed.unsaved ? installed.id : null
-  }
-  const firstSaved = model.styles.map(openable).find(saved => saved !== null)
+  const firstSaved = result.styles.map(style => openableOf(style.effect)).find(saved => saved !== null)
   const pack = current?.linked ? packs.get(current.linked.effect.pack) : undefined
   const cutPicture = pack ? cutPictureOf(pack.template) : null
   const { ideas } = found?.segments.find(({ title }) => title === current?.style.title) ?? {}
@@ -162,7 +158,7 @@ function ElementsScreen({ project, work }: { project: Project; work: Work | null
               onPlay={() => {}}
               make={current && makes.of(current)}
               reading={current !== null && !current.linked && screen.isReading(current.style.effect)}
-              openable={openable(current)}
+              openable={openableOf(current?.style.effect)}
               drawn={false}
               element={found && element && { found, element }}
               textControl={

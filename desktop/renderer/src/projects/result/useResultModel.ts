@@ -94,5 +94,11 @@ export function useResultModel(project: Project, shown: GetHubResult | null) {
   const installedOf = (link: string | undefined) =>
     installed.find(({ id }) => id === linkedEffect(link)) ?? null
 
-  return { result: withCues, model, packs, failures, isReading, installedOf }
+  /** The id of the link's effect when its page can be opened: one that is not saved yet has none. */
+  function openableOf(link: string | undefined): string | null {
+    const effect = installedOf(link)
+    return effect && !effect.unsaved ? effect.id : null
+  }
+
+  return { result: withCues, model, packs, failures, isReading, installedOf, openableOf }
 }

@@ -16,7 +16,7 @@ export type ResultScreen = ReturnType<typeof useResultScreen>
 export function useResultScreen(project: Project) {
   const { id, updatedAt } = project
   const read = useResult(project)
-  const { result, model, packs, failures, isReading, installedOf } = useResultModel(project, read)
+  const { result, model, packs, failures, isReading, installedOf, openableOf } = useResultModel(project, read)
   const { found = null } = useSetup(id)
   const { made } = useExtraction(id)
   const makes = useMakes(id)
@@ -113,5 +113,6 @@ export function useResultScreen(project: Project) {
     segmentOf,
     isReading,
     installedOf,
+    openableOf,
   }
 }
