@@ -13,6 +13,7 @@ import type { ExportKind } from '../../bridge/exports'
 import type { Shell } from '../../shell/shell'
 import { readOnce } from '../base/readOnce'
 import { orReport } from '../base/report'
+import { playerAddress } from '../effects/drawing/effectStage'
 import type { OpenStage } from '../effects/drawing/stage'
 import type { ExportQueue } from '../jobs/exportQueue'
 import type { Kit } from '../kit/host/runKit'
@@ -82,7 +83,7 @@ export function createLookTools(deps: LookDeps) {
       const text = `the build failed, nothing drawn:\n${built.errors.join('\n')}`
       return { ok: true, text, json: { build, times: [] } }
     }
-    const address = `ry://gallery/${found.id}/live/index.html?export&v=${found.version}`
+    const address = playerAddress({ id: found.id, dir: effect })
     const video = project ? await videoOf(project) : null
     const { openStage } = effects
     const answer = await renderEffect({ openStage, address, effectDir: effect, input, video, workDir })

@@ -17,7 +17,7 @@ import { statsOf } from '../../base/statsOf'
 import { soughtSlots } from '../../base/turns'
 import { visibleBox } from '../../media/visibleBox'
 import type { BusyMarks } from '../library/busyMarks'
-import { type Box, readStills, STILLS } from '../library/effectFiles'
+import { type Box, PLAYER_PAGE, readStills, STILLS } from '../library/effectFiles'
 import {
   canvasOf,
   cuesOf,
@@ -67,7 +67,7 @@ export function createStills(deps: {
     const isLost = drawn.has(dir) && !existsSync(join(dir, STILLS))
     // Files of another key are those of another computer that shares the folder: the two must not draw in turns.
     if ((tried.get(dir) === key && !isLost) || isDrawn(effect, look)) return
-    if (!existsSync(join(dir, 'live', 'index.html'))) return
+    if (!existsSync(join(dir, PLAYER_PAGE))) return
     tried.set(dir, key)
     drawn.delete(dir)
     line

@@ -10,7 +10,7 @@ import { fileMemo } from '../../base/fileMemo'
 import { prettyJson, readJson } from '../../base/jsonFiles'
 import { statsOf } from '../../base/statsOf'
 import { soughtSlots } from '../../base/turns'
-import { BUILD_INFO, CONTENT, LIVE_SOURCE, TEMPLATE } from './effectFiles'
+import { BUILD_INFO, CONTENT, LIVE_SOURCE, PLAYER_FILE, TEMPLATE } from './effectFiles'
 import { type FolderLook, lookAt } from './folderLook'
 import type { Effect } from './scanEffects'
 import { walkSources } from './sourceHash'
@@ -178,7 +178,7 @@ function isChanged(modifiedMs: number, wasMs: unknown, builtMs: number): boolean
   return modifiedMs > builtMs && !isAhead
 }
 
-const hasPlayer = (folder: string) => existsSync(join(folder, 'live', 'live.js'))
+const hasPlayer = (folder: string) => existsSync(join(folder, PLAYER_FILE))
 
 /** Lets a player that came with its effect count as current until a source changes. */
 export function markBuilt(folder: string) {

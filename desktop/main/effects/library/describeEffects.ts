@@ -12,7 +12,7 @@ import { report } from '../../base/report'
 import type { CallServer } from '../../base/serverCall'
 import { slots } from '../../base/turns'
 import { writeDescription } from './descriptions'
-import { readMeta } from './effectFiles'
+import { PLAYER_PAGE, readMeta } from './effectFiles'
 import { canvasOf, cuesOf, type EffectTexts, templateOf, typesOf } from './effectTexts'
 import { writeInfo } from './folderActions'
 import type { FolderLook } from './folderLook'
@@ -58,7 +58,7 @@ export function createDescribing(deps: {
     const key = describeKey(dir, look.walk)
     if (hasKeywords && info.describedFrom === key) return
     // It is looked at as much as read. The pictures are followed by another listing.
-    if (existsSync(join(dir, 'live', 'index.html')) && !deps.isDrawn(effect, look)) return
+    if (existsSync(join(dir, PLAYER_PAGE)) && !deps.isDrawn(effect, look)) return
     const last = tried.get(dir)
     if (last?.key === key && Date.now() - last.atMs < DESCRIBE_RETRY_MS) return
     tried.set(dir, { key, atMs: Date.now() })

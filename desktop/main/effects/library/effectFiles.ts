@@ -10,6 +10,9 @@ export const EFFECT_META = 'effect.json'
 export const TEMPLATE = 'template.json'
 export const CONTENT = 'content.json'
 export const LIVE_SOURCE = 'src/Live.tsx'
+/** The built player, and the page that holds it. */
+export const PLAYER_FILE = 'live/live.js'
+export const PLAYER_PAGE = 'live/index.html'
 export const BUILD_INFO = 'live/build.json'
 export const STILLS = 'preview/stills.json'
 

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { join } from 'node:path'
 import { statsOf } from '../../base/statsOf'
-import { CONTENT, EFFECT_META, TEMPLATE } from './effectFiles'
+import { CONTENT, EFFECT_META, PLAYER_FILE, TEMPLATE } from './effectFiles'
 import { type SourceWalk, walkSources } from './sourceHash'
 
 /** One look at an effect folder, for everybody who asks about it in the same moment. */
@@ -10,7 +10,6 @@ export type FolderLook = {
   meta: Stats | null
   template: Stats | null
   content: Stats | null
-  /** The built live.js. */
   player: Stats | null
 }
 
@@ -21,7 +20,7 @@ export function lookAt(folder: string): FolderLook {
     meta: statsOf(join(folder, EFFECT_META)),
     template: walk.files.get(TEMPLATE) ?? null,
     content: walk.files.get(CONTENT) ?? null,
-    player: statsOf(join(folder, 'live', 'live.js')),
+    player: statsOf(join(folder, PLAYER_FILE)),
   }
 }
 
@@ -30,6 +29,6 @@ export const markOf = (stats: Stats | null) =>
   stats ? `${Math.round(stats.mtimeMs).toString(36)}.${stats.size.toString(36)}` : '-'
 
 /** Changes with every build of the player. Every address of it carries this. */
-export const versionOf = (folder: string) => markOf(statsOf(join(folder, 'live', 'live.js')))
+export const versionOf = (folder: string) => markOf(statsOf(join(folder, PLAYER_FILE)))
 
 export const bornAtMs = (stats: Stats | null) => (stats ? Math.round(stats.birthtimeMs || stats.mtimeMs) : 0)

@@ -17,7 +17,15 @@ import { isProjectId } from '../../../../shared/projectIds'
 import { writeJson } from '../../base/jsonFiles'
 import { freeDir, safeName } from '../../base/safeName'
 import { effectsDir } from '../../projects/projectFolders'
-import { CONTENT, EFFECT_META, isEffectFolder, newId, TEMPLATE, writeEffectMeta } from './effectFiles'
+import {
+  CONTENT,
+  EFFECT_META,
+  isEffectFolder,
+  newId,
+  PLAYER_PAGE,
+  TEMPLATE,
+  writeEffectMeta,
+} from './effectFiles'
 import { sourceHash } from './sourceHash'
 
 /** Writes the sources that every effect has, over any that are there. */
@@ -122,7 +130,7 @@ export function identifyCopy(
 
 /** A built page finds its fonts and pictures under the effect's id: every operation that gives a new id calls this. */
 export function pointPlayer(folder: string, id: string) {
-  const file = join(folder, 'live', 'index.html')
+  const file = join(folder, PLAYER_PAGE)
   if (!existsSync(file)) return
   const html = readFileSync(file, 'utf8')
   const pointed = pointedPage(html, id)

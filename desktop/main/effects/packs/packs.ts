@@ -7,12 +7,12 @@ import { type EffectInfo, type EffectMeta, PLAYER_VERSION } from '../../../../sh
 import { writeJson } from '../../base/jsonFiles'
 import { freeDir } from '../../base/safeName'
 import { markBuilt } from '../library/builds'
-import { CONTENT, newId, TEMPLATE, writeEffectMeta } from '../library/effectFiles'
+import { CONTENT, newId, PLAYER_FILE, PLAYER_PAGE, TEMPLATE, writeEffectMeta } from '../library/effectFiles'
 import { effectParent, pointPlayer } from '../library/newEffect'
 import { describeKey, filesHash, sourceFiles, sourceHash } from '../library/sourceHash'
 
 export const PACK = 'pack.json'
-const PLAYER_FILES = ['live/index.html', 'live/live.js']
+const PLAYER_FILES = [PLAYER_PAGE, PLAYER_FILE]
 const PRIVATE = ['notes.md']
 
 /** Copies what belongs into a pack, and answers its hash. Fails for an effect that was never built. */

@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { isNumber, isRecord } from '../../../../shared/narrow'
 import { cloneFile } from '../../base/cloneFiles'
 import { report } from '../../base/report'
-import { CONTENT, EFFECT_META, TEMPLATE } from '../library/effectFiles'
+import { CONTENT, EFFECT_META, PLAYER_FILE, TEMPLATE } from '../library/effectFiles'
 import { sourceFiles } from '../library/sourceHash'
 
 export type VersionFont = {
@@ -41,7 +41,6 @@ export type EffectVersion = {
   fonts: VersionFont[]
 }
 
-const PLAYER = 'live/live.js'
 const MIB = 1024 * 1024
 const VERSION_LIMITS = { files: 500, fileBytes: 64 * MIB, bytes: 256 * MIB }
 
@@ -51,14 +50,14 @@ export const sha256Of = (bytes: Buffer) => createHash('sha256').update(bytes).di
 
 /** Null for a folder that was never built or holds too much. */
 function pathsOf(folder: string): string[] | null {
-  const own = [TEMPLATE, CONTENT, EFFECT_META, PLAYER].filter(path => existsSync(join(folder, path)))
+  const own = [TEMPLATE, CONTENT, EFFECT_META, PLAYER_FILE].filter(path => existsSync(join(folder, path)))
   const paths = [...own, ...sourceFiles(folder).filter(path => /^(src|public)\//.test(path))]
   const sizes = paths.map(path => statSync(join(folder, path)).size)
   const fits =
     paths.length <= VERSION_LIMITS.files &&
     sizes.every(size => size <= VERSION_LIMITS.fileBytes) &&
     sizes.reduce((sum, size) => sum + size, 0) <= VERSION_LIMITS.bytes
-  return own.includes(PLAYER) && fits ? paths : null
+  return own.includes(PLAYER_FILE) && fits ? paths : null
 }
 
 export type Taken = Pick<EffectVersion, 'effect' | 'name' | 'when' | 'app' | 'os'> &

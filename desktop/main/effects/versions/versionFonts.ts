@@ -12,7 +12,7 @@ import { FONT_FILE, type FontFamilies } from '../../media/fontFamilies'
 import { coverageOf, faceBytes } from '../../media/fontFile'
 import { shut } from '../drawing/effectStage'
 import type { OpenStage, StageFont } from '../drawing/stage'
-import { CONTENT, TEMPLATE } from '../library/effectFiles'
+import { CONTENT, PLAYER_PAGE, TEMPLATE } from '../library/effectFiles'
 import { cuesOf, drawnSize } from '../library/effectTexts'
 import { type EffectVersion, filesIn, fontFile, sha256Of, type VersionFont } from './effectVersion'
 
@@ -99,7 +99,7 @@ async function usesOf(id: string, dir: string, { openStage, serveStaged }: Fonts
     problems: [],
   }
   const page = livePage(id, id).replace('<div id="root">', tag => NOTE_LOCALS + tag)
-  await writeFile(join(dir, 'live', 'index.html'), page)
+  await writeFile(join(dir, PLAYER_PAGE), page)
   const { width, height } = drawnSize(texts.template.value?.canvas)
   const endServing = serveStaged(id, dir)
   let stage: Awaited<ReturnType<OpenStage>> | null = null
