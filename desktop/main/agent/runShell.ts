@@ -9,7 +9,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '../../../shared/narrow'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 import { IS_WINDOWS, windowsPowershell } from '../../../shared/node/platform'
-import { childEnv } from './childPrograms'
+import { childEnv } from '../base/childEnv'
 
 export type ShellRun = {
   /** Null for a command that was killed. */

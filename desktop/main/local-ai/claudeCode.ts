@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { IS_WINDOWS } from '../../../shared/node/platform'
-import { childEnv } from '../agent/childPrograms'
+import { childEnv } from '../base/childEnv'
 
 /** The program, or null where it is not installed. */
 export function claudeCommand(home = homedir()): string | null {
