@@ -31,7 +31,7 @@ import { createFolderActions, keepUnchanged, writeInfo } from './library/folderA
 import { lookAt, versionOf } from './library/folderLook'
 import { createGalleryResponse } from './library/galleryResponse'
 import { createEffectScan, type Effect } from './library/scanEffects'
-import { createSettling } from './library/settleLibrary'
+import { createLibrarySettling } from './library/settleLibrary'
 import { filmsRead } from './library/sourceHash'
 import { createChangeGathering } from './library/watchEffects'
 import { createDownloads } from './packs/downloadPack'
@@ -158,7 +158,7 @@ export function createEffects(deps: EffectsDeps) {
     ...server,
   })
 
-  const settling = createSettling({
+  const settling = createLibrarySettling({
     root,
     index,
     earlier,
@@ -186,7 +186,7 @@ export function createEffects(deps: EffectsDeps) {
         stills.scheduleStills(effect, look)
         scheduleDescribe(effect, view, look)
       }
-      if (isListed(view)) listed.push(listEntry(view, readTexts(effect.dir), look))
+      if (isListed(view)) listed.push(listEntry(view, look))
       return view
     })
     list.sendList(listed)

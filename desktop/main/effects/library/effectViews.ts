@@ -84,8 +84,7 @@ export const saidOf = ({ keywords, description, tags, holds }: EffectView) =>
     : { description, tags, holds }
 
 /** What the server learns of the member's own effects, so that it can choose among them. */
-export function listEntry(view: EffectView, texts: EffectTexts, look: FolderLook) {
-  const { width, height } = canvasOf(texts, typesOf(texts)[0])
+export function listEntry(view: EffectView, look: FolderLook) {
   const files = [look.meta, look.template, look.content, look.player]
   return {
     id: view.id,
@@ -97,7 +96,7 @@ export function listEntry(view: EffectView, texts: EffectTexts, look: FolderLook
     kind: view.kind,
     formerly: view.formerly,
     still: view.still,
-    ...(isNumber(width) && isNumber(height) && { width, height }),
+    ...view.canvas,
     origin: view.origin.kind,
     ...(view.origin.kind === 'made' && { project: view.origin.project }),
     changed: view.changed,

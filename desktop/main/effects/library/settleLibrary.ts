@@ -11,7 +11,7 @@ import { splitFolders } from './splitFolders'
 const REST_MS = 5000
 
 /** Brings what crashes, earlier versions and other tools left into the form that the library has today. */
-export function createSettling(deps: {
+export function createLibrarySettling(deps: {
   root: () => string | null
   index: Pick<EffectIndex, 'scan'>
   earlier: Pick<EarlierLibrary, 'migrateLegacy'>

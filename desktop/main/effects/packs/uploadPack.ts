@@ -6,7 +6,6 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Cue, PLAYER_VERSION } from '../../../../shared/effectFormat'
-import { isNumber } from '../../../../shared/narrow'
 import type { BuildAnswer } from '../../../../shared/node/effectBuild'
 import { IS_WINDOWS, systemTar } from '../../../../shared/node/platform'
 import { pathTo } from '../../../../shared/server/pathTo'
@@ -20,7 +19,7 @@ import { run } from '../../media/ffmpeg'
 import type { ExportCue } from '../drawing/exportEffects'
 import type { BusyMarks } from '../library/busyMarks'
 import { LIVE_SOURCE } from '../library/effectFiles'
-import { canvasOf, cuesOf, type EffectTexts, typesOf } from '../library/effectTexts'
+import { cuesOf, type EffectTexts } from '../library/effectTexts'
 import { saidOf } from '../library/effectViews'
 import { workDir } from '../library/folderActions'
 import type { Effect } from '../library/scanEffects'
@@ -100,11 +99,7 @@ export function createUploads(deps: {
       env: { COPYFILE_DISABLE: '1' }, // else the Mac adds a hidden companion to every file
     })
 
-    const canvas = canvasOf(texts, typesOf(texts)[0])
-    const size = {
-      width: isNumber(canvas.width) ? canvas.width : 0,
-      height: isNumber(canvas.height) ? canvas.height : 0,
-    }
+    const size = view.canvas ?? { width: 0, height: 0 }
     const { created } = accepted(
       await deps.uploadServer(
         pathTo('/api/effects/:id/pack', { id }),
