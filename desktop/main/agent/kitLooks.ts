@@ -1,10 +1,10 @@
 // What the measuring kit finds out for an agent.
 
 import { parse } from 'node:path'
-import { asList, asString, isNumber, isRecord, type JsonRecord } from '../../../shared/narrow'
+import { asList, asString, isNumber, type JsonRecord } from '../../../shared/narrow'
 import type { BuildAnswer } from '../../../shared/node/effectBuild'
+import { isSpan } from '../base/pageArguments'
 import type { Kit } from '../kit/host/runKit'
-import type { Span } from '../kit/video/studyWindows'
 import type { ToolAnswer } from './agentTask'
 import { picture } from './lookAtVideo'
 
@@ -72,9 +72,6 @@ export async function fit(
 
 /** The errors only when there are any. */
 export const buildReport = ({ ok, errors }: BuildAnswer) => ({ ok, ...(!ok && { errors }) })
-
-const isSpan = (span: unknown): span is Span =>
-  isRecord(span) && isNumber(span.from) && isNumber(span.to) && span.to > span.from
 
 const kitPicture = (file: string) => {
   const { name, ext } = parse(file)

@@ -36,7 +36,7 @@ export function chosenOf(raw: unknown): ChosenSegment[] {
     })
 }
 
-const isSpan = (span: unknown): span is Span =>
+export const isSpan = (span: unknown): span is Span =>
   isRecord(span) && isNumber(span.from) && isNumber(span.to) && span.to > span.from
 
 const segmentKind = (kind: unknown): SegmentKind => (kind === 'regular' || kind === 'flower' ? kind : 'other')

@@ -9,6 +9,7 @@ import { join, resolve } from 'node:path'
 import type { Writable } from 'node:stream'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 import { exe, IS_WINDOWS } from '../../../shared/node/platform'
+import { PICTURE_FILE } from '../../../shared/pictureTypes'
 import { throwIfCancelled } from '../base/cancelling'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
@@ -240,14 +241,12 @@ export function secondsText(seconds: number): string {
 export const partArgs = (part?: { from: number; to: number }): string[] =>
   part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
 
-const isPicture = (file: string) => /\.(jpe?g|png|webp)$/i.test(file)
-
 /**
  * The file as an input, to be spread into the arguments, with what the run needs for it. A picture goes in on the
  * standard input: in its name, or that of any folder above it, "50%discount" would be read as the pattern of a series.
  */
 export const inputOf = (file: string): { args: string[]; options: Pick<RunOptions, 'stdin'> } =>
-  isPicture(file)
+  PICTURE_FILE.test(file)
     ? { args: ['-i', '-'], options: { stdin: file } }
     : { args: ['-i', resolve(file)], options: {} }
 

@@ -5,7 +5,7 @@ import { rm } from 'node:fs/promises'
 import { linkedEffect } from '../../../shared/effectFormat'
 import { asString } from '../../../shared/narrow'
 import type { NamesLanguage } from '../../bridge/account'
-import { failureText, throwIfCancelled } from '../base/cancelling'
+import { CANCELLED, failureText, throwIfCancelled } from '../base/cancelling'
 import { enOrZh } from '../base/pageArguments'
 import { report } from '../base/report'
 import type { Effects } from '../effects/createEffects'
@@ -93,7 +93,7 @@ export function createElementEffects(deps: EffectDeps) {
     const found = await awaitStyle(folder, styleId, signal)
     const kept = store.read(id)
     const element = found && kept?.elements.find(each => each.title === asString(found.style.title))
-    if (!kept || !element) return failed(signal.aborted ? 'cancelled' : 'no-style')
+    if (!kept || !element) return failed(signal.aborted ? CANCELLED : 'no-style')
     try {
       step('look')
       progress(0.1)
