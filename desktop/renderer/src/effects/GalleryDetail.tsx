@@ -4,8 +4,8 @@ import { ChevronRight, Plus } from 'lucide-react'
 import { Fragment, type ReactNode, useEffect, useMemo, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import type { Cue } from '../../../../shared/effectFormat'
-import type { ChatChip } from '../../../../shared/server/chat'
 import { addChip } from '../chat/boxes'
+import { locationChip } from '../chat/locationChip'
 import { Button } from '../components/ui/button'
 import { Collapse } from '../lib/motion'
 import { type TextField, textPlaces } from '../player/cueText'
@@ -18,15 +18,6 @@ import { type DetailLine, type DetailWords, detailSections, numbersOf } from './
 import { pickPlan } from './pickPlan'
 import { type LocationKey, valueRows } from './valueRows'
 
-const LONGEST_ID = 200
-const LONGEST_LABEL = 120
-
-const locationChip = (id: string, label: string, text: string): ChatChip => ({
-  kind: 'location',
-  id: id.slice(0, LONGEST_ID),
-  label: label.slice(0, LONGEST_LABEL),
-  text,
-})
 const whereIs = (folder: string, keys: readonly LocationKey[]) =>
   keys.map(({ where, value }) => `Effects/${folder}/${where} = ${value}`).join('; ')
 

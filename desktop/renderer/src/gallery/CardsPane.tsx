@@ -5,6 +5,7 @@ import { type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef, useS
 import { cn } from '../../../../kits/cn'
 import type { ChatChip } from '../../../../shared/server/chat'
 import type { ExportKind } from '../../../bridge/exports'
+import { locationChip } from '../chat/locationChip'
 import { Button } from '../components/ui/button'
 import {
   DropdownMenu,
@@ -42,12 +43,7 @@ const MANY_EXPORT: ExportKind[] = ['effects']
 function chatChip({ local, title }: GalleryItem): ChatChip | null {
   if (!local) return null
   const folder = folderOf(local)
-  return {
-    kind: 'location',
-    id: `${folder}:folder`.slice(0, 200),
-    label: title.slice(0, 120),
-    text: `Effects/${folder}/ — the whole effect folder`,
-  }
+  return locationChip(`${folder}:folder`, title, `Effects/${folder}/ — the whole effect folder`)
 }
 
 export function CardsPane(

@@ -4,12 +4,10 @@ import { useMemo, useState } from 'react'
 import { cn } from '../../../../kits/cn'
 import { Button } from '../components/ui/button'
 import { Segmented } from '../components/ui/segmented'
-import type { AppState } from '../state/appState'
 import { useStrings } from '../words/useStrings'
 import { type GalleryFilter, tagCounts } from './filters'
 import type { GalleryItem } from './items'
-
-type SectionChoice = AppState['section']
+import type { SectionChoice } from './sections'
 
 const FEW_TAGS = 12
 /** On a gallery up to 420 px wide, and in an enlarged window, which has few rows. */

@@ -2,6 +2,7 @@
 import { plainText } from '../../../../../kits/chat-view/plainText'
 import type { ChatChip } from '../../../../../shared/server/chat'
 import type { PictureElement, ResultLine } from '../../../../../shared/server/finder'
+import { locationChip } from '../../chat/locationChip'
 import { firstLetters } from '../../lib/firstLetters'
 import { clockTenths } from '../../lib/times'
 import type { Strings } from '../../words/tables'
@@ -16,9 +17,6 @@ export type PanelRow = DetailRow & {
   /** The element's words, which can be changed here. */
   editable?: boolean
 }
-
-const LONGEST_ID = 200
-const LONGEST_LABEL = 120
 
 export const styleChip = ({ style }: StyleView): ChatChip => ({
   kind: 'style',
@@ -63,21 +61,20 @@ export function panelRows(
   const { model, view, line, canvas, folder, isDrawn, element, cutPicture } = picked
   const linked = view?.linked ?? null
 
-  function locationChip(row: DetailRow): ChatChip {
+  function chipOf(row: DetailRow): ChatChip {
     const { property, shown } = row
     const id = linked?.id ?? ''
     const file = `Effects/${folder ?? linked?.setTitle ?? ''}/${placeOf(property)}`
-    return {
-      kind: 'location',
-      id: `effect:${id}:${property}`.slice(0, LONGEST_ID),
-      label: (rowName(row, t) ?? property).slice(0, LONGEST_LABEL),
-      text: `${file} = ${shown.value} (${id})`,
-    }
+    return locationChip(
+      `effect:${id}:${property}`,
+      rowName(row, t) ?? property,
+      `${file} = ${shown.value} (${id})`,
+    )
   }
   const located = (row: DetailRow, group: string): PanelRow => ({
     ...row,
     key: `${group}:${row.property}`,
-    chip: locationChip(row),
+    chip: chipOf(row),
   })
   const textRow = (property: string, value: string): DetailRow => ({
     property,
