@@ -39,8 +39,9 @@ export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDep
     if (!facts) return { plays: 'never', progress: 0, duration: 0, width: 0, height: 0 }
     if (existsSync(copyOf(projectId))) return answer(facts, 'copy', 1)
     const isOff = showsOtherwise(facts)
-    if (fails || isOff || facts.picture.hdr) void make(projectId, facts, { anew: fails })
-    // Until the copy is there, the colours of a film in HDR are near enough.
+    const { hdr, isInterlaced } = facts.picture
+    if (fails || isOff || hdr || isInterlaced) void make(projectId, facts, { anew: fails })
+    // Until the copy is there, the colours of a film in HDR are near enough, and so are torn edges.
     return answer(facts, fails || isOff ? 'not-yet' : 'itself', making.get(projectId)?.progress)
   }
 
@@ -101,13 +102,13 @@ export type PlayerCopies = ReturnType<typeof createPlayerCopies>
 
 /** Browsers count the time of a file from its 0, and of several videos in it they choose by rules of their own. */
 const showsOtherwise = ({ startSeconds, picture }: VideoFacts) =>
-  startSeconds >= LATE_START || !picture.isOnlyOne
+  Math.abs(startSeconds) >= LATE_START || !picture.isOnlyOne
 
 async function copyArgs(video: string, facts: VideoFacts, { anew }: { anew: boolean }): Promise<string[]> {
-  const { codec, pixelFormat, hdr } = facts.picture
+  const { codec, pixelFormat, hdr, isInterlaced } = facts.picture
   const sound = ['-map', '0:a:0?', '-c:a', 'aac', '-b:a', '160k', '-ac', '2']
   const streams = [...pictureStream(facts), ...sound, '-movflags', '+faststart']
-  const isPlain = /^(h264|vp9|av1)$/.test(codec) && pixelFormat === 'yuv420p' && !hdr
+  const isPlain = /^(h264|vp9|av1)$/.test(codec) && pixelFormat === 'yuv420p' && !hdr && !isInterlaced
   if (isPlain && !anew) return [...streams, '-c:v', 'copy']
   const filters = [
     ...(await shownPicture(video, undefined, { width: LONGEST_EDGE, height: LONGEST_EDGE })),

@@ -44,13 +44,19 @@ test('a recording without a duration in its head gets its real one', async () =>
   expect(facts.hasAudio).toBe(true)
 })
 
-test('a video that begins late is as long as it plays', async () => {
+test('a video that begins late, or before 0, is as long as it plays', async () => {
   const whole = await make('whole.mp4', ...picture(2))
   for (const name of ['late.mkv', 'late.mp4']) {
     const late = await make(name, '-i', whole, '-c', 'copy', '-output_ts_offset', '10')
     const duration = expect.closeTo(2, 1)
     expect(await probe(late)).toMatchObject({ duration, picture: { duration }, startSeconds: 10 })
   }
+  const before = ['-output_ts_offset', '-0.5', '-avoid_negative_ts', 'disabled']
+  const early = await make('early.mkv', ...picture(2), '-f', 'lavfi', '-i', 'sine=d=2', ...before)
+  expect(await probe(early)).toMatchObject({
+    duration: expect.closeTo(2, 1),
+    startSeconds: expect.closeTo(-0.5, 1),
+  })
 })
 
 test('of several videos in a file the one counts that the file names, and else the largest', async () => {

@@ -17,8 +17,8 @@ export type VideoFacts = {
   /** The codec of every sound track, null for one that ffmpeg does not know. */
   sounds: (string | null)[]
   /**
-   * The file's own time at its first moment; cut recordings may begin anywhere. Everything here counts from that
-   * moment, as ffmpeg does. Browsers count from the file's 0.
+   * The file's own time at its first moment; cut recordings may begin anywhere, even before 0. Everything here
+   * counts from that moment, as ffmpeg does. Browsers count from the file's 0.
    */
   startSeconds: number
   /** By how many seconds a seek may come out behind its aim. */
@@ -40,6 +40,8 @@ export type PictureFacts = {
   hdr: 'hlg' | 'pq' | null
   /** Camcorders and old discs store wide pictures with pixels that are not square. */
   isSqueezed: boolean
+  /** Each frame holds two moments, one in its even lines and one in the others, as television was filmed. */
+  isInterlaced: boolean
 }
 export type Matrix = 'bt601' | 'bt709' | 'smpte240m' | 'bt2020'
 
@@ -62,7 +64,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
   )
   if (!picture) throw new Error('not a video')
   const container = isRecord(format) ? format : {}
-  const startSeconds = positive(container.start_time)
+  const startSeconds = Number(container.start_time) || 0
   const stream = Number(picture.index)
 
   const isPicture = /^image2|_pipe$/.test(String(container.format_name))
@@ -89,6 +91,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
       matrix: matrixOf(picture, down),
       hdr: hdrOf(picture.color_transfer),
       isSqueezed: pixelAspect !== 1,
+      isInterlaced: /^[tb]{2}$/.test(String(picture.field_order)),
     },
     sounds: sounds.map(({ codec_name: name }) =>
       typeof name === 'string' && !/^(none|unknown)$/.test(name) ? name : null,
@@ -177,7 +180,7 @@ export const LATE_START = 0.1
 
 async function secondsOf(file: string, container: JsonRecord, picture: JsonRecord, start: number) {
   const told = positive(container.duration)
-  if (told && start < LATE_START) return told
+  if (told && Math.abs(start) < LATE_START) return told
   // Some files that begin late count their length from there, others from 0.
   const ownLength = positive(picture.duration)
   if (ownLength) return ownLength
@@ -186,7 +189,7 @@ async function secondsOf(file: string, container: JsonRecord, picture: JsonRecor
 
 /** Recordings made by browsers have no duration in their head. */
 export async function lastPacketSeconds(file: string, stream: number, told: number): Promise<number> {
-  const near = told > 0 ? ['-read_intervals', `${Math.max(0, told - 10)}%`] : []
+  const near = told > 10 ? ['-read_intervals', `${told - 10}%`] : []
   const entries = ['-select_streams', String(stream), '-show_entries', 'packet=pts_time,duration_time']
   const { args, options } = inputOf(file)
   const output = await run(

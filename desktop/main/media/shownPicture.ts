@@ -26,11 +26,12 @@ type Size = { width: number; height: number }
  */
 export async function shownPicture(file: string, signal?: AbortSignal, room?: Size): Promise<string[]> {
   const { width, height, picture } = await probe(file, signal)
-  const { matrix, hdr, isSqueezed } = picture
+  const { matrix, hdr, isSqueezed, isInterlaced } = picture
   const size = room ? within(room, { width, height }) : { width, height }
   const isSized = isSqueezed || size.width !== width || size.height !== height
   return [
     namedMatrix(matrix),
+    ...(isInterlaced ? ['bwdif=mode=send_frame:deint=interlaced'] : []),
     ...(isSized ? [`scale=${size.width}:${size.height}`, 'setsar=1'] : []),
     // Last, for it takes long on large pictures.
     ...(hdr ? await plainColors(file, hdr, signal) : []),
@@ -90,7 +91,8 @@ const brightestNits = readOnce(async (file: string) => {
     const at = secondsText((duration * (index + 0.5)) / LOOKS)
     // The nearest frame that can be decoded by itself will do.
     const input = ['-v', 'error', '-noaccurate_seek', '-ss', at, '-i', file, '-map', `0:${picture.stream}`]
-    const small = `${namedMatrix(picture.matrix)},scale=${WIDE}:${HIGH}:flags=neighbor,format=rgb24`
+    // Single pixels have the colour of their neighbours in part, and at the edges of letters come out far too bright.
+    const small = `${namedMatrix(picture.matrix)},scale=${WIDE}:${HIGH}:flags=area,format=rgb24`
     const output = ['-frames:v', '1', '-vf', small, '-f', 'rawvideo', '-']
     return readFromFfmpeg([...input, ...output], WIDE * HIGH * 3, pixels => {
       for (let at = 0; at < pixels.length; at += 3) {

@@ -216,14 +216,27 @@ test.each([
 
 test('a film in HDR becomes a plain one, in its colours and those of the captions', async () => {
   const hdr = ['-colorspace', 'bt2020nc', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67']
-  // Orange, as HLG stores it.
-  const orange = 'color=0xb2943f:d=1:s=320x180,format=gbrp,scale=out_color_matrix=bt2020,format=yuv420p'
-  const file = await exporting(await make('hdr.mp4', '-f', 'lavfi', '-i', orange, ...hdr)).path([caption])
+  // Orange, as HLG stores it. The edges of the lines only seem to shine.
+  const orange = 'color=0xb2943f:d=1:s=320x180,format=gbrp'
+  const lines = 'drawgrid=w=5:h=500:t=2:c=0x2030a0,drawbox=y=150:c=0xb2943f:t=fill'
+  const film = `${orange},${lines},scale=out_color_matrix=bt2020,format=yuv420p`
+  const file = await exporting(await make('hdr.mp4', '-f', 'lavfi', '-i', film, ...hdr)).path([caption])
   expect((await probe(file)).picture).toMatchObject({ hdr: null, matrix: 'bt709' })
   const { at, green } = await pixelsAt(file, 0.5)
   expect(green().right).toBeGreaterThan(0)
   const [red, middle, blue] = at(0.02, 0.9)
   expect([red > 245, Math.abs(middle - 163) < 12, blue < 32]).toEqual([true, true, true])
+})
+
+test('what moved between the two moments of a television frame has whole edges', async () => {
+  const bars = 'drawgrid=w=40:h=999:t=12:c=white,scroll=horizontal=0.03,interlace'
+  const television = await make('tv.mp4', ...picture('160x96', 1, 50), '-vf', bars, '-flags', '+ilme+ildct')
+  expect((await probe(television)).picture.isInterlaced).toBe(true)
+  const { at } = await pixelsAt(await exporting(television).path([]), 0.5)
+  const torn = Array.from({ length: 160 }, (_, x) =>
+    Math.abs(at((x + 0.5) / 160, 44.5 / 96)[0] - at((x + 0.5) / 160, 45.5 / 96)[0]),
+  )
+  expect(Math.max(...torn)).toBeLessThan(60)
 })
 
 test('what a damaged video has lost is told', async () => {
