@@ -3,12 +3,14 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './App'
 import { publishAdminHost } from './admin/adminHost'
+import { pressOnce } from './components/ui/heldKeys'
 import { Toaster2 } from './components/ui/toaster'
 import { isWindows } from './lib/platform'
 import './styles.css'
 
 document.documentElement.classList.toggle('windows', isWindows)
 publishAdminHost()
+pressOnce()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

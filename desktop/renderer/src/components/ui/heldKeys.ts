@@ -1,0 +1,16 @@
+const PRESSED = 'button, a[href], [role^=menuitem], [role=option]'
+
+/**
+ * Browsers take a key that is held down for many presses. The second would already answer the menu or the question that
+ * the first one opened.
+ */
+export const pressOnce = () =>
+  addEventListener(
+    'keydown',
+    event => {
+      if (!event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return
+      const [target] = event.composedPath()
+      if (target instanceof Element && target.closest(PRESSED)) event.preventDefault()
+    },
+    true,
+  )
