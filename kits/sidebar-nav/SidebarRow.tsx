@@ -29,7 +29,7 @@ export const ICON_BUTTON = cn(
 export const ActionsBox = ({ children }: { children: ReactNode }) => (
   <div
     className={cn(
-      'flex w-0 shrink-0 items-center overflow-hidden opacity-0',
+      'flex w-0 shrink-0 items-center overflow-hidden opacity-0 [&_button]:ring-inset', // a ring outside would be cut off
       'group-hover/row:w-auto group-hover/row:pr-1 group-hover/row:opacity-100',
       'group-has-focus-visible/row:w-auto group-has-focus-visible/row:pr-1 group-has-focus-visible/row:opacity-100',
       'has-data-[state=open]:w-auto has-data-[state=open]:pr-1 has-data-[state=open]:opacity-100',

@@ -102,6 +102,10 @@ test('the server is deployed first; a failure of that leaves the application as 
   await failing
   expect(build.status()).toMatchObject({ running: false, error: { step: 'deploy', text: 'no network' } })
   expect(copy.prepare).not.toHaveBeenCalled()
+  const atLength = 'console.log("the cause", "how to use it ".repeat(200), "the end"); process.exit(3)'
+  writeFileSync(join(places.own, 'server/deploy.mjs'), atLength)
+  await build.run()
+  expect(build.status().error?.text).toMatch(/^the cause .{700,}\n…\n.{700,} the end\n\n.*deploy\.log$/)
 
   writeFileSync(join(places.own, 'server/deploy.mjs'), '')
   await build.run()

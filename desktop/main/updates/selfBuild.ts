@@ -17,7 +17,7 @@ import { type SourceStamp, waitingForDeploy, waitingForRebuild } from './waiting
 
 const PROBE_MS = 30_000
 const FETCH_MS = 5 * 60_000
-const TAIL_CHARS = 1500
+const MOST_CHARS = 1500
 const CONFLICT = 'Commits here and on origin/main conflict, so this has only the ones here.'
 
 export const SOURCE_STAMP = 'source-stamp.json'
@@ -146,10 +146,7 @@ export function createSelfBuild(options: {
   }
 }
 
-/**
- * Runs in the developer's own shell, which knows where their tools are. Fails with the end of what the script said; the
- * log has all of it.
- */
+/** Runs in the developer's own shell, which knows where their tools are. Fails with what the script said. */
 async function runScript(script: {
   checkout: string
   log: string
@@ -178,6 +175,12 @@ async function runScript(script: {
     closeSync(log)
   }
   if (exitCode === 0) return
-  const said = readFileSync(script.log, 'utf8').trim().slice(-TAIL_CHARS).trim()
-  throw new Error(said || `exit ${exitCode}`)
+  throw new Error(shortened(readFileSync(script.log, 'utf8').trim(), script.log) || `exit ${exitCode}`)
+}
+
+/** Some programs name the cause first and explain themselves at length, others end with it. */
+function shortened(said: string, log: string): string {
+  if (said.length <= MOST_CHARS) return said
+  const half = MOST_CHARS / 2
+  return `${said.slice(0, half).trim()}\n…\n${said.slice(-half).trim()}\n\nAll of it: ${log}`
 }
