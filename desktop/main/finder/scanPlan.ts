@@ -1,5 +1,5 @@
 import type { Span } from '../../../shared/server/finder'
-import { SCAN_MAX_EDGE, STILL_EVERY, STILL_MAX_EDGE, type StillRun, type VideoPart } from '../media/stills'
+import { SCAN_MAX_EDGE, STILL_EVERY, STILL_MAX_EDGE, type StillRun } from '../media/stills'
 
 const SCAN_EVERY = 0.2
 const SCAN_TOKEN_BUDGET = 150_000
@@ -18,7 +18,7 @@ export function visualTokens(width: number, height: number): number {
 export const scanBudget = (width: number, height: number): number =>
   Math.max(1, Math.min(MAX_IMAGES, Math.floor(SCAN_TOKEN_BUDGET / Math.max(1, visualTokens(width, height)))))
 
-export type ScanPlan = VideoPart & { every: number; expected: number }
+export type ScanPlan = Span & { every: number; expected: number }
 
 /** Where and how often a scan looks at a video, so that its stills stay within the budget. */
 export function scanPlan(video: { width: number; height: number; duration: number }, range: Span): ScanPlan {

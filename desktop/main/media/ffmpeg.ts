@@ -10,6 +10,7 @@ import type { Writable } from 'node:stream'
 import { endWithUs, OWN_GROUP } from '../../../shared/node/endGroup'
 import { exe, IS_WINDOWS } from '../../../shared/node/platform'
 import { PICTURE_FILE } from '../../../shared/pictureTypes'
+import type { Span } from '../../../shared/server/finder'
 import { throwIfCancelled } from '../base/cancelling'
 
 // The folder of the programs that ship with the application comes by this variable, so that workers find them
@@ -238,7 +239,7 @@ export function secondsText(seconds: number): string {
 }
 
 /** Seek arguments for a part of a video, to stand before its input. */
-export const partArgs = (part?: { from: number; to: number }): string[] =>
+export const partArgs = (part?: Span): string[] =>
   part ? ['-ss', secondsText(part.from), '-t', secondsText(Math.max(0.1, part.to - part.from))] : []
 
 /**

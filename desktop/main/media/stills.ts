@@ -2,6 +2,7 @@ import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { unfinished, wholeFile } from '../../../shared/node/wholeFile'
+import type { Span } from '../../../shared/server/finder'
 import { report } from '../base/report'
 import { ffmpegPath, inputOf, run, secondsText } from './ffmpeg'
 import { probe, type VideoFacts } from './probe'
@@ -14,7 +15,6 @@ export type VideoStill = {
   t: number
   file: string
 }
-export type VideoPart = { from: number; to: number }
 /** Numbers of stills that follow each other, both ends included. */
 export type StillRun = { first: number; last: number }
 
@@ -44,7 +44,7 @@ function readFrom(seconds: number, { seeksLate }: VideoFacts) {
 type OnCount = (count: number) => void
 type Extraction = {
   every: number
-  part: VideoPart
+  part: Span
   /** The number of the first still. */
   first: number
   maxEdge: number

@@ -1,8 +1,6 @@
 import { frameAt } from '../../../../shared/frameTimes'
+import type { Span } from '../../../../shared/server/finder'
 import type { KitVideoInfo } from './videoInfo'
-
-/** Seconds of a video that hold the effect. */
-export type Span = { from: number; to: number }
 
 /** A stretch that holds the effect, in frames. */
 export type StudyWindow = {

@@ -5,7 +5,7 @@ import type { Project } from '../../../../../shared/server/projects'
 import type { FoundElements } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
-import { keepPart, type Part, readPart } from '../../state/projectMarks'
+import { keepPart, readPart } from '../../state/projectMarks'
 import { isPicture, type ProjectLocal, useProjectLocal, useProjects } from '../../state/projects'
 import type { Work } from '../../tasks/estimate'
 import type { Strings } from '../../words/tables'
@@ -32,7 +32,7 @@ export type SetupView = {
   /** The part to look at. */
   part: Span
   whole: boolean
-  choosePart: (part: Part | null) => void
+  choosePart: (part: Span | null) => void
   /** Whether it is known what the first step found. */
   isRead: boolean
   found: Found | null
@@ -56,7 +56,7 @@ export function useSetupView(project: Project, work: Work | null): SetupView {
   const again = useProjects(state => state.again[id])
   const { found: read, kept, picked } = useSetup(id)
   const found = read ?? null
-  const [range, setRange] = useState<Part | null>(() => readPart(id) ?? null)
+  const [range, setRange] = useState<Span | null>(() => readPart(id) ?? null)
   const film = useFilmClockState(useFilmClock(30))
 
   const isIdle = local.step === undefined
