@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { asString, isRecord, messageOf } from '../../../shared/narrow'
 import { report } from '../base/report'
 import { claudeEnv } from './claudeCode'
+import { lineOf } from './claudeLines'
 import { type FetchPicture, type LocalAiJob, toolBlocks, withPictures } from './localAiJob'
 import { type Program, startProgram } from './startProgram'
 import { createStreamedAnswer, type OnPiece, type RoundAnswer } from './streamedAnswer'
@@ -148,13 +149,8 @@ export class Session {
   }
 
   private line(text: string) {
-    let line: unknown
-    try {
-      line = JSON.parse(text)
-    } catch {
-      return // not for us
-    }
-    if (!isRecord(line)) return
+    const line = lineOf(text)
+    if (!line) return
     if (line.type === 'stream_event' && isRecord(line.event)) {
       // What helpers of Claude Code say among themselves is no answer.
       const ended = line.parent_tool_use_id ? null : this.round?.said.event(line.event)

@@ -11,7 +11,7 @@ import { createClaudeLog } from '../claudeLog'
 import type { CliCalls } from '../cliCalls'
 import { startProgram } from '../startProgram'
 import type { Brief } from './briefClaude'
-import { type HubProject, isWritten, MAKE_LOG, readDraft, writeDraft } from './hubProject'
+import { isWritten, MAKE_LOG, type MakeFolder, readDraft, writeDraft } from './makeFolder'
 import { createMakeSteps, withoutKeywords } from './makeSteps'
 
 export type Told = {
@@ -32,7 +32,7 @@ export type TurnDeps = {
   command: string
   env: Record<string, string | undefined>
   workspace: string
-  hub: HubProject
+  folder: MakeFolder
   ai: { model: string; effort: string }
   calls: CliCalls
   /** The effect was measured before the first words. */
@@ -59,22 +59,22 @@ export async function claudeTurn(deps: TurnDeps, told: Told): Promise<TurnEnd> {
   let end = await runOnce(deps, told)
   for (let stalls = 0; end.isStalled && stalls < STALLS && !deps.context.signal.aborted; stalls++) {
     deps.context.span.log('no output for 90 s: goes on in the same conversation')
-    const { session } = readDraft(deps.hub)
+    const { session } = readDraft(deps.folder)
     end = await runOnce(deps, session ? { words: deps.goOn, session } : told)
   }
   return { ...end, reason: end.reason || (end.isStalled ? 'no answer from Claude' : '') }
 }
 
 function runOnce(deps: TurnDeps, told: Told): Promise<TurnEnd & { isStalled: boolean }> {
-  const { command, env, workspace, hub, calls } = deps
+  const { command, env, workspace, folder, calls } = deps
   const { signal, span, step, progress } = deps.context
   const { words, session, brief } = told
   const sent = brief ? `${words}\n\n${brief.text}` : words
   calls.begin(sent, !session, brief?.images.length)
 
-  const steps = createMakeSteps(() => isWritten(hub), deps)
+  const steps = createMakeSteps(() => isWritten(folder), deps)
   const logOf = createClaudeLog(workspace)
-  const log = createMakeLog(join(hub.dir, MAKE_LOG))
+  const log = createMakeLog(join(folder.dir, MAKE_LOG))
   const openCalls = new Set<string>()
   let [reason, answer] = ['', '']
   let [isLost, isStalled] = [false, false]
@@ -94,7 +94,7 @@ function runOnce(deps: TurnDeps, told: Told): Promise<TurnEnd & { isStalled: boo
     if (!said) return
     for (const entry of logOf(said)) span.log(entry)
     if (text.startsWith(INIT) && asString(said.session_id)) {
-      writeDraft(hub, { ...readDraft(hub), session: asString(said.session_id) })
+      writeDraft(folder, { ...readDraft(folder), session: asString(said.session_id) })
     }
     const before = steps.step()
     if (steps.line(said)) void deps.drawn().catch(orReport('Showing an effect that is being made', undefined))

@@ -41,7 +41,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  // What a make leaves to the hub's script goes on after it, and writes here.
+  // What a make leaves to the workspace's script goes on after it, and writes here.
   await vi.waitFor(() => rmSync(home, { recursive: true, force: true }), 30_000)
 })
 

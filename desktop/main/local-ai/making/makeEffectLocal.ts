@@ -20,9 +20,9 @@ import { createCliCalls } from '../cliCalls'
 import type { CliRuns } from '../cliRuns'
 import { askWords, type Brief, type MakeWords, studyVideo, type ToMake } from './briefClaude'
 import { claudeTurn, type Told } from './claudeTurn'
-import { type HubProject, hubProjectFor, MAKE_LOG, readDraft, videoIn, writeDraft } from './hubProject'
+import { MAKE_LOG, type MakeFolder, makeFolderFor, readDraft, videoIn, writeDraft } from './makeFolder'
 import { type PublishDeps, publishMake } from './publishMake'
-import { createHubScript, findWorkspace } from './workspace'
+import { createWorkspaceScript, findWorkspace } from './workspace'
 
 export type LocalMakeDeps = TargetDeps &
   PublishDeps & {
@@ -54,7 +54,7 @@ const failed = (error: string): RunnerAnswer => ({ ok: false, error })
 export function createLocalMake(deps: LocalMakeDeps) {
   const { command = claudeCommand, workspace = findWorkspace } = deps
   const used = new Set<string>()
-  /** Pictures for the hub's own pages: they wait until nobody makes anything. */
+  /** Pictures for the workspace's own pages: they wait until nobody makes anything. */
   let previews: (() => Promise<unknown>)[] = []
   const oneByOne = slots(1)
 
@@ -70,12 +70,12 @@ export function createLocalMake(deps: LocalMakeDeps) {
     if ('error' in target) return failed(target.error)
 
     const title = `${basename(target.projectDir)} ${target.style.title}`
-    const hub = hubProjectFor(place, title, `${id}#${styleId}`, dir => used.has(dir))
-    used.add(hub.dir)
+    const folder = makeFolderFor(place, title, `${id}#${styleId}`, dir => used.has(dir))
+    used.add(folder.dir)
     try {
-      return await makeOne({ id, target, hub, place, program, ai: cliAiOf(args[4]), context })
+      return await makeOne({ id, target, folder, place, program, ai: cliAiOf(args[4]), context })
     } finally {
-      used.delete(hub.dir)
+      used.delete(folder.dir)
       if (used.size === 0) {
         for (const preview of previews) void oneByOne(preview)
         previews = []
@@ -83,24 +83,24 @@ export function createLocalMake(deps: LocalMakeDeps) {
     }
   }
 
-  async function makeOne({ id, target, hub, place, program, ai, context }: Make): Promise<RunnerAnswer> {
+  async function makeOne({ id, target, folder, place, program, ai, context }: Make): Promise<RunnerAnswer> {
     const { title, id: style } = target.style
     const { signal, span, taskId: task, taskPart: part } = context
     context.step('look')
     const env = claudeEnv(program, ENV)
-    const runHub = createHubScript(place, env)
-    const toMake: ToMake = { hub, video: await videoIn(hub, target.video), title, spans: target.spans }
-    const study = () => studyVideo(toMake, runHub, signal)
+    const runScript = createWorkspaceScript(place, env)
+    const toMake: ToMake = { folder, video: await videoIn(folder, target.video), title, spans: target.spans }
+    const study = () => studyVideo(toMake, runScript, signal)
     const wordsFor = (brief: Brief | null) =>
       askWords(deps.call, toMake, { root: place, names: deps.names(), brief: brief !== null })
 
-    const { session } = readDraft(hub)
+    const { session } = readDraft(folder)
     const brief = session ? null : await study()
     if (signal.aborted) return failed(CANCELLED)
     const words = await wordsFor(brief)
     if (!words) return failed(`The ${NO_WORDS} (it cannot be reached, or is older than this app)`)
     const first: Told = { words: session ? words.goOn : words.request, session, brief }
-    span.log(`${ai.model} ${ai.effort}, ${hub.path}\n${first.words}`)
+    span.log(`${ai.model} ${ai.effort}, ${folder.path}\n${first.words}`)
 
     const calls = createCliCalls({ workspace: place })
     const run = deps.runs.start({ kind: 'make', title, project: id, task, part, effort: ai.effort })
@@ -108,7 +108,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
     const alone = slots(1)
     const publish = (isFinal: boolean) =>
       alone(async () => {
-        const made = await publishMake(deps, hub, { title, project: id, style, isFinal })
+        const made = await publishMake(deps, folder, { title, project: id, style, isFinal })
         if (made) context.made(made.id, made.dir)
         return made
       })
@@ -118,7 +118,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
           command: program,
           env,
           workspace: place,
-          hub,
+          folder,
           ai,
           calls,
           context,
@@ -135,8 +135,8 @@ export function createLocalMake(deps: LocalMakeDeps) {
       let told = words
       let end = await turn(first, told)
       if (!end.ok && end.isLost && !signal.aborted) {
-        const { session: _, ...draft } = readDraft(hub)
-        writeDraft(hub, draft)
+        const { session: _, ...draft } = readDraft(folder)
+        writeDraft(folder, draft)
         const brief = await study()
         const anew = await wordsFor(brief)
         if (!anew) return { error: `the ${NO_WORDS}` }
@@ -147,8 +147,8 @@ export function createLocalMake(deps: LocalMakeDeps) {
 
       context.step('check')
       context.progress(makeProgress('check', 0))
-      const check = await runHub(['check', hub.name], signal)
-      const { session: talk } = readDraft(hub)
+      const check = await runScript(['check', folder.name], signal)
+      const { session: talk } = readDraft(folder)
       if (check.ok || !check.said || !talk || signal.aborted) return { said: end.answer }
       const mended = await turn({ words: `${told.check}\n${check.said}`, session: talk }, told)
       if (!mended.ok) return { error: mended.reason }
@@ -160,13 +160,13 @@ export function createLocalMake(deps: LocalMakeDeps) {
       context.step('serve')
       context.progress(makeProgress('serve', 0))
       const made = await publish(true)
-      if (!made) return failed(`The Sceneforge project has no finished effect (${hub.path})`)
+      if (!made) return failed(`The Sceneforge project has no finished effect (${folder.path})`)
       linkStyle(deps.folderOf(id) ?? target.projectDir, style, effectLink(made.id, made.class))
       deps.describedByMaker(made.dir, title, said)
       void deps.madeHere(made.dir, { task, part }).catch(orReport('Keeping a made effect', undefined))
-      writeDraft(hub, { owner: readDraft(hub).owner })
-      void runHub(['log', hub.name, `Lumaquill 做成特效：${title}`])
-      previews.push(() => runHub(['preview', hub.name]))
+      writeDraft(folder, { owner: readDraft(folder).owner })
+      void runScript(['log', folder.name, `Lumaquill 做成特效：${title}`])
+      previews.push(() => runScript(['preview', folder.name]))
       return { ok: true, path: made.dir }
     }
 
@@ -174,7 +174,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
     try {
       const end = await work(words)
       if (signal.aborted) answer = failed(CANCELLED)
-      else answer = 'error' in end ? failed(claudeFailure(hub, end.error)) : await deliver(end.said)
+      else answer = 'error' in end ? failed(claudeFailure(folder, end.error)) : await deliver(end.said)
       return answer
     } finally {
       await alone(async () => {}) // nobody else may have the folder before
@@ -189,7 +189,7 @@ export function createLocalMake(deps: LocalMakeDeps) {
 type Make = {
   id: string
   target: MakeTarget
-  hub: HubProject
+  folder: MakeFolder
   place: string
   program: string
   ai: { model: string; effort: string }
@@ -204,5 +204,5 @@ function cliAiOf(raw: unknown) {
   }
 }
 
-const claudeFailure = ({ dir }: HubProject, reason: string) =>
+const claudeFailure = ({ dir }: MakeFolder, reason: string) =>
   `Claude Code: ${reason || 'stopped before the effect was done'} (log: ${join(dir, MAKE_LOG)})`

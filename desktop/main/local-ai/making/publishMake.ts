@@ -11,7 +11,7 @@ import { newId, readMeta, writeEffectMeta } from '../../effects/library/effectFi
 import { workDir } from '../../effects/library/folderActions'
 import { sourceHash } from '../../effects/library/sourceHash'
 import { effectsDir } from '../../projects/projectFolders'
-import { firstClass, type HubProject, isWritten, readDraft, writeDraft, writtenHash } from './hubProject'
+import { firstClass, isWritten, type MakeFolder, readDraft, writeDraft, writtenHash } from './makeFolder'
 
 const NOT_PUBLISHED = ['source', 'output', '.edit']
 
@@ -25,17 +25,17 @@ export type PublishDeps = {
 /** Null when there is nothing to show yet. */
 export async function publishMake(
   { projectsRoot, effectDir }: PublishDeps,
-  hub: HubProject,
+  folder: MakeFolder,
   made: { title: string; project: string; style: string; isFinal: boolean },
 ): Promise<Published | null> {
-  const cls = firstClass(hub)
-  if (!cls || !isWritten(hub)) return null
-  const draft = readDraft(hub)
+  const cls = firstClass(folder)
+  if (!cls || !isWritten(folder)) return null
+  const draft = readDraft(folder)
   const before = draft.id ? effectDir(draft.id) : null
   const old = before && readMeta(before)
 
   async function fill(dir: string, id: string, { unfinished: _, ...kept }: JsonRecord = {}) {
-    await copyEffect(hub.dir, dir)
+    await copyEffect(folder.dir, dir)
     writeEffectMeta(dir, {
       ...kept,
       lumaquill: 1,
@@ -45,7 +45,7 @@ export async function publishMake(
       ...(!made.isFinal && { unfinished: true }),
     })
     // Before it is in the library: after a crash it is known again.
-    writeDraft(hub, { ...readDraft(hub), id, hash: writtenHash(dir) })
+    writeDraft(folder, { ...readDraft(folder), id, hash: writtenHash(dir) })
   }
 
   // What somebody changed by hand since is theirs: the new one stands beside it.

@@ -6,19 +6,19 @@ import { join } from 'node:path'
 import { commandShell, IS_WINDOWS } from '../../../../shared/node/platform'
 import { startProgram } from '../startProgram'
 
-const HUB_SCRIPT = 'apps/reelyard/engine/sceneforge.mjs'
+const SCRIPT = 'apps/reelyard/engine/sceneforge.mjs'
 /** Arguments reach the script as they are: the shell only gives it the surroundings of a terminal. */
-const SHELL_LINE = `exec node ${HUB_SCRIPT} "$@"`
+const SHELL_LINE = `exec node ${SCRIPT} "$@"`
 const MAX_SAID = 4000
 
 export function findWorkspace(env: Record<string, string | undefined> = process.env, home = homedir()) {
   const dir = env.LUMAQUILL_SCENEFORGE_WORKSPACE || join(home, 'Tarnwick-DevWorkspace')
-  return !IS_WINDOWS && existsSync(join(dir, HUB_SCRIPT)) ? dir : null
+  return !IS_WINDOWS && existsSync(join(dir, SCRIPT)) ? dir : null
 }
 
-export type HubScript = ReturnType<typeof createHubScript>
+export type WorkspaceScript = ReturnType<typeof createWorkspaceScript>
 
-export function createHubScript(workspace: string, env: Record<string, string | undefined>) {
+export function createWorkspaceScript(workspace: string, env: Record<string, string | undefined>) {
   return (args: string[], signal?: AbortSignal) =>
     new Promise<{ ok: boolean; said: string }>(resolve => {
       let said = ''

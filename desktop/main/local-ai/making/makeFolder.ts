@@ -18,9 +18,9 @@ const EFFECT_SOURCE = 'src/Effect.tsx'
 const EMPTY_SCAFFOLD = /=>\s*<AbsoluteFill\s*\/>;?\s*$/
 export const MAKE_LOG = '.lumaquill-make.jsonl'
 
-export type HubProject = {
+export type MakeFolder = {
   dir: string
-  /** As the hub's script calls it. */
+  /** As the workspace's script calls it. */
   name: string
   /** Inside of the workspace. */
   path: string
@@ -36,50 +36,50 @@ export type MakeDraft = {
   hash?: string
 }
 
-export function readDraft({ dir }: HubProject): MakeDraft {
+export function readDraft({ dir }: MakeFolder): MakeDraft {
   const raw = readJson(join(dir, DRAFT))
   if (!isRecord(raw)) return {}
   const texts = Object.entries(raw).filter(([, value]) => typeof value === 'string' && value)
   return Object.fromEntries(texts)
 }
-export const writeDraft = ({ dir }: HubProject, draft: MakeDraft) => writeJson(join(dir, DRAFT), draft)
+export const writeDraft = ({ dir }: MakeFolder, draft: MakeDraft) => writeJson(join(dir, DRAFT), draft)
 
 /** The folder of this style, or the first name that is free for it. */
-export function hubProjectFor(
+export function makeFolderFor(
   workspace: string,
   title: string,
   owner: string,
   isUsed: (dir: string) => boolean,
-): HubProject {
+): MakeFolder {
   const plain = safeName(title)
   for (let n = 1; ; n++) {
-    const folder = n > 1 ? `${plain} ${n}` : plain
-    const path = `${PARENT}/${folder}`
-    const project = { dir: join(workspace, path), name: `${GROUP}/${folder}`, path }
-    if (isUsed(project.dir)) continue
-    const known = readDraft(project).owner
+    const name = n > 1 ? `${plain} ${n}` : plain
+    const path = `${PARENT}/${name}`
+    const folder = { dir: join(workspace, path), name: `${GROUP}/${name}`, path }
+    if (isUsed(folder.dir)) continue
+    const known = readDraft(folder).owner
     if (known && known !== owner) continue
-    mkdirSync(join(project.dir, 'source'), { recursive: true })
-    writeDraft(project, { ...readDraft(project), owner })
-    return project
+    mkdirSync(join(folder.dir, 'source'), { recursive: true })
+    writeDraft(folder, { ...readDraft(folder), owner })
+    return folder
   }
 }
 
 /** The project's own copy of the video: the workspace's programs read nothing outside of it. */
-export async function videoIn({ dir }: HubProject, video: string): Promise<string> {
+export async function videoIn({ dir }: MakeFolder, video: string): Promise<string> {
   const copy = join(dir, 'source', basename(video))
   if (!existsSync(copy)) await wholeFile(copy, part => cloneFile(video, part))
   return copy
 }
 
-export function firstClass({ dir }: HubProject): string {
+export function firstClass({ dir }: MakeFolder): string {
   const template = readJson(join(dir, TEMPLATE))
   const [type] = isRecord(template) ? asList(template.effects) : []
   return isRecord(type) ? asString(type.class) : ''
 }
 
 /** Whether there is more than the empty beginning. */
-export function isWritten({ dir }: HubProject): boolean {
+export function isWritten({ dir }: MakeFolder): boolean {
   const template = readJson(join(dir, TEMPLATE))
   const parts = isRecord(template) && isRecord(template.parts) ? Object.keys(template.parts) : []
   const source = join(dir, EFFECT_SOURCE)
