@@ -1,8 +1,7 @@
 // The style library that Dabcast chooses from: plain looks that need no effect, and one entry for each effect of the
 // shared collection.
 
-import type { ElementKind } from '../shared/effectFormat'
-import { ELEMENT_KINDS } from '../shared/effectFormat'
+import { ELEMENT_KINDS, type ElementKind, packEffectKind } from '../shared/effectFormat'
 import { asList, asString } from '../shared/narrow'
 import type { LibraryEntry, Look } from '../shared/server/styleLibrary'
 import { canonical, standardOf } from '../shared/vocabulary'
@@ -91,7 +90,7 @@ export function createLibrary(collection: Collection) {
       const keywords = asList(pack.about.keywords).map(asString)
       const tags = standardOf(keywords.length > 0 ? keywords : asList(pack.about.tags).map(asString))
       const classes = pack.previews.map(({ class: cls, name, clip, width, height }, index) => {
-        const kind = ELEMENT_KINDS.find(one => one === pack.about.kind) ?? kindOfName(name)
+        const kind = ELEMENT_KINDS.find(one => one === pack.about.kind) ?? packEffectKind(name)
         const effect = { pack: id, index, clip, hash: pack.hash, width, height }
         const formerly = asList(pack.about.formerly).map(old => `fx:${asString(old)}`)
         return [
@@ -107,11 +106,6 @@ export function createLibrary(collection: Collection) {
 
   const routes: Routes = { member: { 'GET /api/library': () => ({ projects: entries() }) } }
   return { routes, entries }
-}
-
-function kindOfName(name: string): ElementKind {
-  if (/花字|flower|emphasis|highlight|keyword/i.test(name)) return 'flower'
-  return /字幕|caption|subtitle/i.test(name) ? 'regular' : 'other'
 }
 
 export type Choice = {

@@ -8,6 +8,12 @@ export const EFFECT_ID = /^[0-9a-f]{10}$/
 
 export const ELEMENT_KINDS = ['regular', 'flower', 'other'] as const
 export type ElementKind = (typeof ELEMENT_KINDS)[number]
+/** The kind of an effect that does not say it, from the name of its class. */
+export function packEffectKind(name: string): ElementKind {
+  if (/花字|flower|emphasis|highlight|keyword/i.test(name)) return 'flower'
+  return /字幕|caption|subtitle/i.test(name) ? 'regular' : 'other'
+}
+
 export const SECTIONS = ['special', 'subtitle'] as const
 export type EffectSection = (typeof SECTIONS)[number]
 

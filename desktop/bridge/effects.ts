@@ -1,6 +1,6 @@
 // The member's effects: the gallery, its groups, and what leaves it.
 
-import type { Cue, EffectOrigin, EffectProblem } from '../../shared/effectFormat'
+import type { Cue, EffectOrigin, EffectProblem, EffectSection, ElementKind } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
 import type { Box } from '../../shared/server/finder'
 import type { NamesLanguage } from './account'
@@ -24,8 +24,8 @@ export type EffectView = {
   description: string
   tags: string[]
   holds: string[]
-  kind: string
-  section: '' | 'special' | 'subtitle'
+  kind: ElementKind | ''
+  section: EffectSection | ''
   i18n: JsonRecord
   formerly: string[]
   folder: string
@@ -64,7 +64,7 @@ export const effectCalls = {
   galleryEffects: call<(names?: NamesLanguage) => EffectView[]>(),
   galleryRead: call<(id: string) => GalleryRead | null>(),
   gallerySave: call<(id: string, cue: Cue) => boolean>(),
-  gallerySection: call<(id: string, section: 'special' | 'subtitle') => boolean>(),
+  gallerySection: call<(id: string, section: EffectSection) => boolean>(),
   saveElements: call<(effects: string[]) => string[]>(),
   galleryCopy: call<(id: string, name?: string) => NamedEffect | null>(),
   galleryRename: call<(id: string, name: string) => NamedEffect | null>(),

@@ -2,8 +2,6 @@
 
 import type { FoundSegment, PictureElement } from '../../shared/server/finder'
 
-export type SegmentKind = 'regular' | 'flower' | 'other'
-
 export type FoundSegments = {
   from: number
   to: number

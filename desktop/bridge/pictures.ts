@@ -1,12 +1,13 @@
 // Finding the elements of a picture, and making effects of them.
 
+import type { ElementKind } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
 import type { AiPick } from '../../shared/server/aiChoices'
 import type { NamesLanguage, ServerAnswer } from './account'
 import { call } from './call'
-import type { FoundElements, SegmentKind } from './found'
+import type { FoundElements } from './found'
 
-export type MadeElement = { id: string; kind: SegmentKind; title: string; effect: string }
+export type MadeElement = { id: string; kind: ElementKind; title: string; effect: string }
 
 export const pictureCalls = {
   findElements:

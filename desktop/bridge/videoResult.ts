@@ -1,13 +1,13 @@
 // The result of a video, written by the second finder step and kept by the server.
 
+import type { ElementKind } from '../../shared/effectFormat'
 import type { ResultLine } from '../../shared/server/finder'
 import type { Look } from '../../shared/server/styleLibrary'
 import type { NamesLanguage } from './account'
-import type { SegmentKind } from './found'
 
 export type ResultStyle = {
   id: string
-  kind: SegmentKind
+  kind: ElementKind
   title: string
   note: string
   tags: string[]

@@ -1,6 +1,6 @@
 // What sample pictures are made of. Everything is drawn by us: nothing is taken from anybody.
 
-import type { SegmentKind } from '../../desktop/bridge/found'
+import type { ElementKind } from '../../shared/effectFormat'
 
 type Title = { en: string; zh: string }
 type Corners = [x: number, y: number][]
@@ -11,7 +11,7 @@ export type Layer = {
   /** Where the ink's four corners come to lie, for words that do not stand upright. */
   onto?: Corners
   /** Without it the layer belongs to the background. */
-  element?: { title: Title; kind: SegmentKind; text?: string; solid?: boolean }
+  element?: { title: Title; kind: ElementKind; text?: string; solid?: boolean }
 }
 export type Scene = { width: number; height: number; layers: Layer[]; file: 'png' | 'jpg' | 'phone' }
 

@@ -1,10 +1,10 @@
 // What the handlers of the bridge share in reading the page's arguments.
 
+import type { ElementKind } from '../../../shared/effectFormat'
 import { asList, isNumber, isRecord } from '../../../shared/narrow'
 import type { AiPick } from '../../../shared/server/aiChoices'
 import type { ChosenSegment, Span } from '../../../shared/server/finder'
 import type { NamesLanguage, ServerAnswer } from '../../bridge/account'
-import type { SegmentKind } from '../../bridge/found'
 
 const MAX_TEXT_CHARS = 5_000_000
 export const isSavableText = (value: unknown): value is string =>
@@ -39,4 +39,4 @@ export function chosenOf(raw: unknown): ChosenSegment[] {
 export const isSpan = (span: unknown): span is Span =>
   isRecord(span) && isNumber(span.from) && isNumber(span.to) && span.to > span.from
 
-const segmentKind = (kind: unknown): SegmentKind => (kind === 'regular' || kind === 'flower' ? kind : 'other')
+const segmentKind = (kind: unknown): ElementKind => (kind === 'regular' || kind === 'flower' ? kind : 'other')

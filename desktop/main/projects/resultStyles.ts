@@ -2,8 +2,8 @@
 // too.
 
 import { join } from 'node:path'
+import type { ElementKind } from '../../../shared/effectFormat'
 import { asList, asString, isRecord, type JsonRecord } from '../../../shared/narrow'
-import type { SegmentKind } from '../../bridge/found'
 import { readJson, writeJson } from '../base/jsonFiles'
 import { pause } from '../base/pause'
 import { RESULT } from './projectFolders'
@@ -58,7 +58,7 @@ export function linkStyle(dir: string, id: string, link: string) {
 }
 
 /** The new style's id, or null when the project has no result to add it to. */
-export function addStyle(dir: string, { kind, title }: { kind: SegmentKind; title: string }): string | null {
+export function addStyle(dir: string, { kind, title }: { kind: ElementKind; title: string }): string | null {
   let id: string | null = null
   editStyles(dir, styles => {
     const numbers = styles.map(style =>

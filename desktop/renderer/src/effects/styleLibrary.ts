@@ -1,9 +1,10 @@
 // The style library: the server's styles that a member can put on a video. Beside it the links from found styles to the
 // effects made of them.
+
 import { useEffect, useState } from 'react'
+import type { ElementKind } from '../../../../shared/effectFormat'
 import type { LibraryClass, LibraryEntry } from '../../../../shared/server/styleLibrary'
 import { canonical } from '../../../../shared/vocabulary'
-import type { SegmentKind } from '../../../bridge/found'
 import { api } from '../state/api'
 import { useStore } from '../state/appState'
 import { KEPT, readKept, writeKept } from '../state/kept'
@@ -112,7 +113,7 @@ export type StyleCandidate = {
 
 /** Classes that an effect draws come first, then those that fit the needs best. */
 export function rank(
-  kind: SegmentKind,
+  kind: ElementKind,
   needs: string[],
   library: LibraryEntry[],
   regularSet: string | null,

@@ -3,6 +3,7 @@
 import { CloudUpload, Copy, FolderOpen, PencilLine, Share, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { toast } from 'sonner'
+import type { EffectSection } from '../../../../shared/effectFormat'
 import type { EffectView } from '../../../bridge/effects'
 import { openOutside } from '../components/openOutside'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../components/ui/dropdownMenu'
@@ -12,7 +13,7 @@ import { bridge } from '../state/bridge'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 import { uploadFailure } from './failureWords'
-import type { GalleryItem, Section } from './items'
+import type { GalleryItem } from './items'
 import { copyEffect, hideEffects, loadGallery, reloadGallery, removeEffects } from './store'
 import { withUndo } from './withUndo'
 
@@ -100,7 +101,7 @@ export function useEffectActions(page: {
   }
 
   async function moveSection({ id, section, title }: GalleryItem) {
-    const to: Section = section === 'subtitle' ? 'special' : 'subtitle'
+    const to: EffectSection = section === 'subtitle' ? 'special' : 'subtitle'
     if (!(await bridge().gallerySection(id, to))) return toast.error(gallery.moveFailed)
     reloadGallery()
     if (oneSection) select(null)

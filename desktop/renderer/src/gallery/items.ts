@@ -1,6 +1,6 @@
 // One list of effects for every screen: what is installed on this computer and what the server's collection offers
 // beside it, in the language of the interface.
-import { EFFECT_ID } from '../../../../shared/effectFormat'
+import { EFFECT_ID, type EffectSection } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import type { Preview } from '../../../../shared/server/collection'
 import { type Language, standardIn, standardOf } from '../../../../shared/vocabulary'
@@ -9,8 +9,7 @@ import { wordsOfEffect } from '../effects/effectWords'
 import { stringsIn } from '../player/pack'
 import { langNow } from '../state/lang'
 
-export type Section = 'special' | 'subtitle'
-export const sectionOf = (value: unknown): Section => (value === 'subtitle' ? 'subtitle' : 'special')
+export const sectionOf = (value: unknown): EffectSection => (value === 'subtitle' ? 'subtitle' : 'special')
 
 /** An effect of the server's collection. */
 export type CollectionEffect = {
@@ -46,7 +45,7 @@ export type GalleryItem = {
   say: (text: string) => string
   folder: string | null
   group: string
-  section: Section
+  section: EffectSection
   summary: string
   still: boolean
   effects: number

@@ -1,13 +1,12 @@
 // Effects on this computer, for the screens that draw lines and found styles with them.
 import { useEffect, useRef, useState } from 'react'
-import type { Cue } from '../../../../shared/effectFormat'
+import { type Cue, packEffectKind } from '../../../../shared/effectFormat'
 import { isNumber } from '../../../../shared/narrow'
 import type { LibraryClass, LibraryEntry } from '../../../../shared/server/styleLibrary'
 import { standardOf } from '../../../../shared/vocabulary'
 import type { EffectView } from '../../../bridge/effects'
-import type { SegmentKind } from '../../../bridge/found'
 import { samplesOf } from '../effects/cueForLine'
-import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
+import { wordsOfEffect } from '../effects/effectWords'
 import { type PackTemplate, parseCues, parseTemplate } from '../player/pack'
 import { bridge } from '../state/bridge'
 import { downloadEffect, reloadGallery, useGallery, watchEffects } from './store'
@@ -133,7 +132,7 @@ export function entryOf(view: EffectView, template: PackTemplate): LibraryEntry 
   const classes = template.effects.map(({ class: cls, name }, index): [string, LibraryClass] => [
     cls,
     {
-      kind: (view.kind as SegmentKind) || packEffectKind(name),
+      kind: view.kind || packEffectKind(name),
       title: name,
       note: view.keywords.length > 0 ? '' : view.description || view.summary,
       tags: standardOf(words),

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
+import { packEffectKind } from '../../../../shared/effectFormat'
 import type { PictureElement } from '../../../../shared/server/finder'
 import type { LibraryClass, LibraryEntry } from '../../../../shared/server/styleLibrary'
-import { packEffectKind, wordsOfEffect } from '../effects/effectWords'
+import { wordsOfEffect } from '../effects/effectWords'
 import { isEffectLink, loadLibrary, metaOf, rank, rankLineEffects, setOf } from '../effects/styleLibrary'
 import { keepPart, readPart } from '../state/projectMarks'
 import { scanUrl, stillsOf } from '../state/projectMedia'

@@ -1,7 +1,8 @@
 // The player of the setup screen, with the timeline and the cards of what was found under it.
+
 import { memo, type ReactNode, useMemo, useState } from 'react'
+import type { ElementKind } from '../../../../../shared/effectFormat'
 import type { Box, FoundSegment, Span } from '../../../../../shared/server/finder'
-import type { SegmentKind } from '../../../../bridge/found'
 import { ExtractingArt } from '../../art/ExtractingArt'
 import { SearchingArt } from '../../art/SearchingArt'
 import { useChatMenu } from '../../gallery/chatMenu'
@@ -209,7 +210,7 @@ export function middleStill(found: Pick<Found, 'from' | 'every' | 'count'>, span
   return Math.max(0, Math.min(index, found.count - 1))
 }
 
-const Still = memo(function Still(props: { src: string; kind: SegmentKind; box?: Box; ratio: number }) {
+const Still = memo(function Still(props: { src: string; kind: ElementKind; box?: Box; ratio: number }) {
   const { src, kind, box, ratio } = props
   return <StillImage src={src} style={cropTo(kind, box, ratio)} />
 })

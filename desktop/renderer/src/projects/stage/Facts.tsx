@@ -1,8 +1,10 @@
 // What is known of a found effect before anything is made of it.
+
 import { Play } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { ElementKind } from '../../../../../shared/effectFormat'
 import type { PictureElement, Span } from '../../../../../shared/server/finder'
-import type { FoundElements, SegmentKind } from '../../../../bridge/found'
+import type { FoundElements } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
 import { forPicture, useStrings } from '../../words/useStrings'
 
@@ -13,7 +15,7 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   </div>
 )
 
-export function EffectFacts(props: { kind: SegmentKind; spans: Span[]; onPlay: (span: Span) => void }) {
+export function EffectFacts(props: { kind: ElementKind; spans: Span[]; onPlay: (span: Span) => void }) {
   const { kind, spans, onPlay } = props
   const t = useStrings()
   return (

@@ -1,15 +1,16 @@
 // Cards are small, and so is much of what they are about: each shows its picture around the effect.
+
 import type { CSSProperties } from 'react'
+import type { ElementKind } from '../../../../../shared/effectFormat'
 import type { Box } from '../../../../../shared/server/finder'
-import type { SegmentKind } from '../../../../bridge/found'
 
 const CARD_RATIO = 1.55
 /** How much more than the effect shows. Subtitles are as long as what is said. */
-const ROOM: Record<SegmentKind, number> = { regular: 1.4, flower: 1.25, other: 1.25 }
+const ROOM: Record<ElementKind, number> = { regular: 1.4, flower: 1.25, other: 1.25 }
 const MOST_ZOOM = 2.5
 
 /** The style of a picture or video of this ratio that fills a card. */
-export function cropTo(kind: SegmentKind, box: Box | undefined, ratio: number | null): CSSProperties {
+export function cropTo(kind: ElementKind, box: Box | undefined, ratio: number | null): CSSProperties {
   if (!box || !ratio) return {}
   // In heights of the picture
   const tallest = Math.min(1, ratio / CARD_RATIO)
