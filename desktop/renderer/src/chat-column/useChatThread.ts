@@ -11,7 +11,7 @@ import { agentBody, type ChatScope, started } from '../chat/scopes'
 import { refreshCredits, useBalance } from '../credits/credits'
 import { isEffectTab, loadGallery } from '../gallery/store'
 import { useCopied } from '../lib/useCopied'
-import { loadProjects } from '../projects/list/loadProjects'
+import { reloadProjects } from '../projects/list/loadProjects'
 import { ApiError, api } from '../state/api'
 import { getState } from '../state/appState'
 import { useFailureOf, useStrings } from '../words/useStrings'
@@ -19,7 +19,6 @@ import { isRunning } from './messages'
 import { createThread, threadKey } from './thread'
 
 const NOTHING: readonly ChatMessage[] = []
-const reloadProjects = () => void loadProjects().catch(() => {})
 
 /** A message was not sent: it could not be yet, or the server has refused it. */
 type Problem = { kind: 'too-early' } | { kind: 'refused'; error: unknown }
@@ -67,7 +66,7 @@ export function useChatThread(scope: ChatScope | null) {
   useEffect(() => {
     if (!waiting) return
     return () => {
-      reloadProjects()
+      void reloadProjects()
       void loadGallery()
       void refreshCredits()
     }
@@ -129,7 +128,7 @@ export function useChatThread(scope: ChatScope | null) {
     const path = pathTo(`/api/:about/:id/chat/:message/${step}`, { ...scope!.chat, message })
     await api('POST', path).catch(() => {}) // the next read shows what came of it
     await thread!.readNews()
-    reloadProjects()
+    void reloadProjects()
   }
 
   async function takeBack({ id }: ChatMessage) {
@@ -142,7 +141,7 @@ export function useChatThread(scope: ChatScope | null) {
       toast.error(failureOf(error, t.undoFailed))
     }
     await thread!.readNews()
-    reloadProjects()
+    void reloadProjects()
   }
   // Messages that have not changed are not drawn again for a new function.
   const newestUndo = useRef(takeBack)

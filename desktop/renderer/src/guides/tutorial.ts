@@ -21,7 +21,7 @@ import type { NamesLanguage } from '../../../bridge/account'
 import type { GetHubResult } from '../../../bridge/videoResult'
 import { confirmAsk } from '../components/ui/confirm'
 import { getGallery, loadGallery, showPack } from '../gallery/store'
-import { loadProjects } from '../projects/list/loadProjects'
+import { reloadProjects } from '../projects/list/loadProjects'
 import { elementsOf } from '../projects/pictures/pictureElements'
 import { readResult } from '../projects/result/readResult'
 import { getState, openProject, openTab, setState, subscribeState, useStore } from '../state/appState'
@@ -128,7 +128,7 @@ export async function openHowto() {
   howto.set({ opening: true })
   try {
     await bridge().howtoOpen(langNow())
-    await loadProjects().catch(() => {})
+    await reloadProjects()
     setState({ tab: 'project', project: HOWTO, projectView: 'editor', hub: 'get' })
   } finally {
     howto.set({ opening: false })
@@ -304,7 +304,7 @@ export async function undoTalk({ id, kind }: HowtoMessage) {
 async function clear(how: { keepSaved: boolean }) {
   howto.set({ messages: [] })
   await bridge().howtoReset(how)
-  await loadProjects().catch(() => {})
+  await reloadProjects()
   await loadGallery()
 }
 

@@ -13,7 +13,7 @@ import { useOnHowto } from '../guides/tutorial'
 import { useFlip, useLeaving } from '../lib/motion'
 import { DropAnywhere } from '../projects/DropAnywhere'
 import { watchSteps } from '../projects/list/finderCalls'
-import { loadLocal, loadProjects } from '../projects/list/loadProjects'
+import { loadLocal, reloadProjects } from '../projects/list/loadProjects'
 import { ProjectPage } from '../projects/ProjectPage'
 import { RunPage } from '../projects/RunPage'
 import { takeOver } from '../projects/setup/setupSteps'
@@ -29,9 +29,6 @@ import { TopBar } from './TopBar'
 import { PAGE_MIN_STYLE, useColumns } from './useColumns'
 import { useShortcuts } from './useShortcuts'
 
-// A load that fails keeps what was there.
-const reloadProjects = () => void loadProjects().catch(() => {})
-
 export function Shell() {
   const sidebarOpen = useStore(state => state.sidebarOpen)
   const chatOpen = useStore(state => state.chatOpen)
@@ -41,13 +38,13 @@ export function Shell() {
   useShortcuts()
 
   useEffect(() => {
-    reloadProjects()
+    void reloadProjects()
     const stops = [
       watchSteps((id, isDone) => void takeOver(id, isDone)),
       bridge().onProjectsChanged(reloadProjects),
       bridge().onProjectFilesChanged(() => void loadLocal().catch(() => {})),
       onBack(() => {
-        reloadProjects()
+        void reloadProjects()
         void loadGallery()
         void loadTaskRuns()
         void refreshCredits()

@@ -11,7 +11,7 @@ import { getState, setState, useStore } from '../state/appState'
 import { bridge } from '../state/bridge'
 import { projectItem, useProjectLocal } from '../state/projects'
 import { useStrings } from '../words/useStrings'
-import { loadProjects } from './list/loadProjects'
+import { reloadProjects } from './list/loadProjects'
 import { ProjectMenu } from './list/ProjectMenu'
 import { useOpenProject } from './ProjectPage'
 
@@ -72,7 +72,7 @@ export function ProjectName({ project }: { project: Project }) {
     const answer = await bridge()
       .renameProject(project.id, name)
       .catch(() => 'failed' as const)
-    if (answer === 'ok') void loadProjects().catch(() => {})
+    if (answer === 'ok') void reloadProjects()
     else toast.error(answer === 'taken' ? t.folderFailed.taken : t.folderFailed.rename)
   }
 

@@ -4,12 +4,11 @@ import { asString, messageOf } from '../../../../../shared/narrow'
 import type { AiPick } from '../../../../../shared/server/aiChoices'
 import type { ChosenSegment } from '../../../../../shared/server/finder'
 import { pathTo } from '../../../../../shared/server/pathTo'
-import type { Hub, Project } from '../../../../../shared/server/projects'
+import type { Project } from '../../../../../shared/server/projects'
 import type { ServerAnswer } from '../../../../bridge/account'
 import type { ProgressMessage } from '../../../../bridge/finder'
 import { refreshCredits } from '../../credits/credits'
 import { api, throwIfRefused } from '../../state/api'
-import { setState } from '../../state/appState'
 import { bridge } from '../../state/bridge'
 import { dropPart, putOutOven } from '../../state/projectMarks'
 import {
@@ -21,7 +20,7 @@ import {
   setProjects,
 } from '../../state/projects'
 import { dropFirstDoc, keepFirstDoc } from './firstDoc'
-import { dropLoadsUnderWay, leaveProject, loadProjects, localFactsOf, poll, waitingRow } from './loadProjects'
+import { leaveProject, poll, reloadProjects } from './loadProjects'
 import { dropAfterExport, resumeMakes } from './makeEffects'
 
 const STOPPED = 499
@@ -33,8 +32,6 @@ const asAnswer = (call: () => Promise<ServerAnswer>): Promise<ServerAnswer> =>
 
 export const codeOf = ({ status, json }: ServerAnswer) =>
   typeof json.code === 'string' ? json.code : String(status)
-
-const reload = () => loadProjects().catch(() => {})
 
 /** The steps that this page waits for itself. */
 const awaited: string[] = []
@@ -59,7 +56,7 @@ export function watchSteps(onLeft: (id: string, isDone: boolean) => void) {
     bridge().onStepEnded(async ({ id, refusal }) => {
       if (awaited.includes(id)) return
       // The list first: without it the project would be at rest for a moment as it was before the step.
-      await reload()
+      await reloadProjects()
       onLeft(id, refusal === null)
       if (!getProjects().local[id]?.step) return
       if (refusal) {
@@ -85,8 +82,8 @@ async function firstStep(id: string, scan: ProjectLocal['scan'], call: () => Pro
   patchLocal(id, { step: 'scan', progress: 0, scan, failure: undefined })
   const answer = await awaitStep(id, call)
   // Looking again takes back the failure of the last time, and whoever goes on needs the list as it is now.
-  if (answer.status === 200) await reload()
-  else void reload()
+  if (answer.status === 200) await reloadProjects()
+  else void reloadProjects()
   if (answer.status !== STOPPED) ended(id)
   patchLocal(id, { ...NO_STEP, scan: undefined })
   void refreshCredits()
@@ -141,14 +138,14 @@ export async function runProject(
     // From here on the server adds the effects; the page must not show the project at rest until it has asked.
     if (!second) showAsRunning(id)
     patchLocal(id, NO_STEP)
-    await reload()
+    await reloadProjects()
     void refreshCredits()
     poll()
     return null
   }
 
   tellRefused(id)
-  if (codeOf(answer) === 'offline') void reload() // so that the page notices when the server is back
+  if (codeOf(answer) === 'offline') void reloadProjects() // so that the page notices when the server is back
   showRefused(id, answer)
   return codeOf(answer)
 }
@@ -176,7 +173,7 @@ export async function stopProject({ id }: Project) {
     return
   }
   await api('POST', pathTo('/api/projects/:id/stop', { id }))
-  await reload()
+  await reloadProjects()
   void refreshCredits()
 }
 
@@ -188,29 +185,5 @@ export async function removeProject(project: Project) {
   dropPart(id)
   putOutOven(id)
   leaveProject(project)
-  await reload()
-}
-
-/** Brings media in and opens the first new project. */
-export async function importVideos(hub: Hub, files: (string | File)[], pictures = false) {
-  const answer = await bridge().importVideos(hub, files, pictures)
-  const ids = answer.added.map(({ id }) => id)
-  if (ids[0]) {
-    const facts = await bridge().localProjects()
-    dropLoadsUnderWay()
-    setProjects(({ projects, local }) => {
-      const listed = new Set(projects.map(({ id }) => id))
-      const waiting = ids.flatMap(id => {
-        const pending = facts[id]?.pending
-        return pending && !listed.has(id) ? { ...waitingRow(id, pending), hub } : []
-      })
-      const imported = ids.map(id => [id, localFactsOf(facts, id)])
-      return { projects: [...projects, ...waiting], local: { ...local, ...Object.fromEntries(imported) } }
-    })
-    // The server may know it by now: then only its list has the row.
-    if (!getProjects().projects.some(({ id }) => id === ids[0])) await reload()
-    setState({ tab: 'project', project: ids[0], projectView: 'editor', hub })
-  }
-  void reload()
-  return answer
+  await reloadProjects()
 }

@@ -66,6 +66,9 @@ export async function loadProjects() {
   if (projects.some(({ hub }) => hub === 'add')) void loadLibrary()
 }
 
+/** For whoever can go on without it: a load that fails keeps what was there. */
+export const reloadProjects = () => loadProjects().catch(() => {})
+
 /** A network that stalls may keep the first list waiting for long, while all projects are on this computer. */
 function showKept(facts: LocalProjectFacts) {
   const projects = listOf(getProjects(), facts, null)
@@ -92,7 +95,7 @@ function withOpen(before: Project[], now: Project[], away: boolean): Project[] {
   }
   if (missing?.id !== open) {
     missing = { id: open, sinceMs: Date.now() }
-    setTimeout(() => void loadProjects().catch(() => {}), MISSING_MS + 50) // timers may come a little early
+    setTimeout(reloadProjects, MISSING_MS + 50) // timers may come a little early
   }
   if (Date.now() - missing.sinceMs < MISSING_MS) return [gone, ...now]
   missing = null
@@ -196,7 +199,7 @@ export function poll() {
       stopPolling()
       return
     }
-    await loadProjects().catch(() => {})
+    await reloadProjects()
     const stillRunning = new Set(
       getProjects()
         .projects.filter(isRunning)

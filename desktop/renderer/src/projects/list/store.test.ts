@@ -10,7 +10,8 @@ import { keepPart, lightOven, ovenLit, readPart } from '../../state/projectMarks
 import { getProjects, seen, setProjects, subscribeProjects } from '../../state/projects'
 import { fakeBridge } from '../../state/testPage'
 import { readResult } from '../result/readResult'
-import { findSegments, importVideos, removeProject, runProject, stopProject, watchSteps } from './finderCalls'
+import { importVideos } from './drops'
+import { findSegments, removeProject, runProject, stopProject, watchSteps } from './finderCalls'
 import { loadLocal, loadProjects, poll } from './loadProjects'
 
 const row = (id: string, more: Partial<Project> = {}): Project => ({
