@@ -69,6 +69,9 @@ test('the player opens in the first line, jumps to lines, and draws anew only wh
   await steps(20)
   expect(renders).toBe(1)
   expect(document.body.textContent).toContain('Second words')
+  // An effect that is made meanwhile tears nobody away.
+  await render(player(cue, false))
+  expect(frameNow()).toBe(78)
 
   await act(async () => handle.current!.jump({ ...lines[0]!, start: 10 }))
   expect(lastTime.get('a')).toBeCloseTo(10.283, 3)

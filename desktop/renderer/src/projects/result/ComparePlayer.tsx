@@ -143,8 +143,8 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
 })
 
 /**
- * Brings the clock to the first line that is selected, and to the first cue that takes its place. Which one deserves
- * the first look changes while the effects are read; the clock follows until the member moves it or picks something.
+ * Brings the clock to the first line that is selected. Which one deserves the first look changes while effects are read
+ * and made; the clock follows until the member moves it. A line that was picked gives way to the first cue of its effect.
  */
 function useOpening(clock: FilmClock, selected: ResultLine | null, isPicked: boolean) {
   const opened = useRef<{ id: string; kind: 'line' | 'cue'; seconds: number } | null>(null)
@@ -154,8 +154,8 @@ function useOpening(clock: FilmClock, selected: ResultLine | null, isPicked: boo
     const kind = isCueLine(selected) ? 'cue' : 'line'
     const before = opened.current
     if (before) {
-      const isUntouched = !isPicked && Math.abs(clock.time - before.seconds) < 1 / FPS
-      const isNews = isUntouched ? before.id !== id : before.kind === 'line' && kind === 'cue'
+      const isUntouched = Math.abs(clock.time - before.seconds) < 1 / FPS
+      const isNews = isPicked ? before.kind === 'line' && kind === 'cue' : isUntouched && before.id !== id
       if (!isNews) return
     }
     const middle = start + (kind === 'cue' ? (end - start) / 2 : INTO_LINE_SECONDS)
