@@ -54,7 +54,7 @@ export function ChatCopyButton({ text, label, uiId }: { text: () => string; labe
   }
   return (
     <ChatIconButton
-      icon={copied ? <Check /> : <Copy />}
+      icon={copied ? <Check className="motion-pop" /> : <Copy />}
       label={copied ? words.copied : label}
       uiId={uiId}
       onClick={() => void copy()}

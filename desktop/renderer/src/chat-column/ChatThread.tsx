@@ -58,7 +58,7 @@ export function ChatThread({
           />
         )}
         <ChatIconButton
-          icon={thread.copied ? <Check /> : <Copy />}
+          icon={thread.copied ? <Check className="motion-pop" /> : <Copy />}
           label={t.copyChat}
           uiId="chat-copy"
           disabled={messages.length === 0}
