@@ -37,12 +37,13 @@ test('an effect turns red by a sentence, and back by one press; a command runs o
       ])
 
       await page.hover('chat-reply')
-      await page.click('chat-undo')
+      await page.click('chat-undo', { count: 2 })
       await expect.poll(() => readFileSync(template, 'utf8')).toBe(original)
       await page.waitFor(
         `document.querySelector('[data-ui-id="chat-reply"]').innerText.includes('the files are back')`,
         'the word that it is undone',
       )
+      expect(await page.evaluate(`document.querySelector('[data-sonner-toast]')?.innerText ?? ''`)).toBe('')
 
       await page.evaluate(`void window.lumaquill.setPrefs({ askBeforeCommands: true })`)
       const command = `echo ${'a'.repeat(130)} > made.txt`

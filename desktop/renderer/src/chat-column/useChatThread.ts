@@ -131,7 +131,11 @@ export function useChatThread(scope: ChatScope | null) {
     void reloadProjects()
   }
 
+  /** A second press finds the button still there. */
+  const takingBack = useRef(new Set<number>())
   async function takeBack({ id }: ChatMessage) {
+    if (takingBack.current.has(id)) return
+    takingBack.current.add(id)
     try {
       const path = pathTo('/api/:about/:id/chat/:message/undo', { ...scope!.chat, message: id })
       const { restore } = await api('POST', path)
@@ -141,6 +145,7 @@ export function useChatThread(scope: ChatScope | null) {
       toast.error(failureOf(error, t.undoFailed))
     }
     await thread!.readNews()
+    takingBack.current.delete(id)
     void reloadProjects()
   }
   // Messages that have not changed are not drawn again for a new function.

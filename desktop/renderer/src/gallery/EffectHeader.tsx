@@ -11,7 +11,7 @@ import {
   Trash2,
   X,
 } from 'lucide-react'
-import { type ReactNode, useRef } from 'react'
+import { type MouseEvent, type ReactNode, useRef } from 'react'
 import { MoreTrigger } from '../components/MoreTrigger'
 import { Button } from '../components/ui/button'
 import {
@@ -93,7 +93,8 @@ export function EffectHeader(props: {
             uiId="gallery-copy"
             label={gallery.copy}
             disabled={local.legacy}
-            onClick={() => void actions.copy(item)}
+            // Of a double click one copy is wanted.
+            onClick={({ detail }) => detail < 2 && void actions.copy(item)}
           >
             <Copy />
           </HeaderButton>
@@ -116,7 +117,7 @@ function HeaderButton(props: {
   uiId: string
   label: string
   disabled?: boolean
-  onClick: () => void
+  onClick: (event: MouseEvent) => void
   className?: string
   children: ReactNode
 }) {
