@@ -217,11 +217,13 @@ const wordsIn = (text: string): Piece[] =>
     at: measured(text.slice(0, index + word.length)).width - measured(word).width,
   }))
 
+/** An emoji may be several characters long, and accents may follow their letter. */
+const LETTERS = /\\p{RGI_Emoji}|.\\p{M}*/gv
 /** Each letter with its place in the flat text. */
 function spelled(text: string) {
   let before = ''
   let isBetween = true
-  return [...text].flatMap(char => {
+  return (text.match(LETTERS) ?? []).flatMap(char => {
     before += char
     const isSpace = /\\s/.test(char)
     const beginsWord = isBetween && !isSpace

@@ -1,4 +1,5 @@
 // The rows that an agent's turn is drawn from, and what can be told of a list of them.
+import { firstLetters } from '../../shared/cutText'
 import { type StepEvent, type StepStatus, type TodoItem, withoutGaps } from './turnEvents'
 
 /** What a row knows of its calls, or of the turn's plan. */
@@ -42,10 +43,10 @@ export const isContent = (kind: string) => CONTENT_KINDS.includes(kind)
 
 export const MAX_LINE = 120
 
-/** The first line with words in it. Characters are never cut in half. */
+/** The first line with words in it. */
 export function firstLine(text: string): string {
   const line = /\S[^\n]*/.exec(text)?.[0].trimEnd() ?? ''
-  return line.length <= MAX_LINE ? line : [...line].slice(0, MAX_LINE).join('')
+  return line.length <= MAX_LINE ? line : firstLetters(line, MAX_LINE)
 }
 export const lastLine = (text: string) => {
   const trimmed = text.trimEnd()

@@ -115,7 +115,9 @@ export function letterSource(has: LetterFeatures): string {
   const inPieces = has.by !== 'all' || isLit || has.hasWordBox
   const when = (condition: boolean, text: string) => (condition ? text : '')
   const fill = has.isGradient ? '`url(#ink-$' + '{index})`' : 'inkOf(line)'
-  const pieces = { letter: '/\\S/gu', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[has.by]
+  const pieces = { letter: '/\\p{RGI_Emoji}|\\S\\p{M}*/gv', line: '/.+/g', word: '/\\S+/g', all: '/\\S+/g' }[
+    has.by
+  ]
   const lettering = `fontFamily: familyOf(line),
     fontSize: line.size,
     fontWeight: line.weight ?? text('font-weight'),

@@ -1,6 +1,7 @@
 import { Copy, Settings } from 'lucide-react'
 import { toast } from 'sonner'
 import { cn } from '../../../../kits/cn'
+import { firstLetters } from '../../../../shared/cutText'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -10,7 +11,6 @@ import {
   DropdownMenuTrigger,
 } from '../components/ui/dropdownMenu'
 import { CreditsButton } from '../credits/CreditsButton'
-import { firstLetters } from '../lib/firstLetters'
 import { useCopied } from '../lib/useCopied'
 import { signOut } from '../settings/signOut'
 import { openSettings, useStore } from '../state/appState'

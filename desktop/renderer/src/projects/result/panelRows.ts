@@ -1,9 +1,9 @@
 // The rows of the details panel, each with what it puts into the chat.
 import { plainText } from '../../../../../kits/chat-view/plainText'
+import { firstLetters } from '../../../../../shared/cutText'
 import type { ChatChip } from '../../../../../shared/server/chat'
 import type { PictureElement, ResultLine } from '../../../../../shared/server/finder'
 import { locationChip } from '../../chat/locationChip'
-import { firstLetters } from '../../lib/firstLetters'
 import { clockTenths } from '../../lib/times'
 import type { Strings } from '../../words/tables'
 import { type DetailRow, lineRows, lookRows } from './detailRows'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { firstLetters } from './firstLetters'
+import { firstLetters } from './cutText'
 
 test.each([
   ['beach🎉 with us', 6, 'beach🎉'],
