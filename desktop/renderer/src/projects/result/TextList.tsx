@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { ResultLine } from '../../../../../shared/server/finder'
 import { clockTenths } from '../../lib/times'
+import { leaveFocus } from '../../player/Transport'
 import { NO_STYLE_DOT, type ResultModel } from './resultModel'
 
 /** The lines of a result, each a button that plays it. */
@@ -20,7 +21,10 @@ export const TextList = memo(function TextList(props: {
           type="button"
           data-ui-id={`text-${line.id}`}
           aria-pressed={line.id === picked?.id}
-          onClick={() => onPick(line)}
+          onClick={event => {
+            leaveFocus(event)
+            onPick(line)
+          }}
           className={cn(
             'flex h-8 items-center gap-2 rounded-md px-1.5 text-left outline-none',
             '[contain-intrinsic-height:32px] [content-visibility:auto] focus-visible:ring-[3px] focus-visible:ring-ring/50',

@@ -1,10 +1,12 @@
 // The cards of found or made effects under a player. The screen that shows them decides what a press does.
+
 import { BookmarkCheck, Eye, EyeOff } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../../../../../kits/cn'
 import { Bar } from '../../components/progress'
 import { CheckMark } from '../../components/ui/checkMark'
 import { NewMark } from '../../gallery/cardParts'
+import { leaveFocus } from '../../player/Transport'
 import { useStrings } from '../../words/useStrings'
 
 export type TrayItem = {
@@ -125,7 +127,10 @@ function Card(props: {
         data-ai-instance={title}
         aria-pressed={picked}
         title={title}
-        onClick={() => onPick(id)}
+        onClick={event => {
+          leaveFocus(event)
+          onPick(id)
+        }}
         className={
           'block w-full rounded-lg p-1.5 text-left outline-none focus-visible:ring-[3px] focus-visible:ring-ring/50'
         }

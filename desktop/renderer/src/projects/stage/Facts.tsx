@@ -6,6 +6,7 @@ import type { ElementKind } from '../../../../../shared/effectFormat'
 import type { PictureElement, Span } from '../../../../../shared/server/finder'
 import type { FoundElements } from '../../../../bridge/found'
 import { clockTenths } from '../../lib/times'
+import { leaveFocus } from '../../player/Transport'
 import { forPicture, useStrings } from '../../words/useStrings'
 
 const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
@@ -29,7 +30,10 @@ export function EffectFacts(props: { kind: ElementKind; spans: Span[]; onPlay: (
                 key={index}
                 type="button"
                 data-ui-id={`seg-span-${index}`}
-                onClick={() => onPlay(span)}
+                onClick={event => {
+                  leaveFocus(event)
+                  onPlay(span)
+                }}
                 className={
                   'flex h-6 items-center gap-1 rounded bg-foreground/6 px-1.5 text-xs tabular-nums outline-none ' +
                   'transition-colors hover:bg-foreground/12 focus-visible:ring-[3px] focus-visible:ring-ring/50'
