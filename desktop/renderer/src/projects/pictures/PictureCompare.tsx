@@ -7,8 +7,8 @@ import { PICTURE_CHECKER } from '../../player/checker'
 import { type FilmClock, useFilmClock, useFilmClockState } from '../../player/clock'
 import { EffectOverlay, type LiveEffect } from '../../player/EffectOverlay'
 import { FilmPlayer } from '../../player/FilmPlayer'
-import { BAR_ROOM } from '../../player/filmLayout'
 import { forPicture, useStrings } from '../../words/useStrings'
+import { TALLEST_PANE } from '../stage/StageAndPanel'
 import { CutElement, elementUnder, originalPane } from './elements'
 
 const ELEMENT_SECONDS = 3
@@ -64,7 +64,7 @@ export function PictureCompare(props: {
         uiId={PLAYER}
         ratio={ratio}
         fit="width"
-        tallest={`calc(58vh - ${BAR_ROOM}px)`}
+        tallest={TALLEST_PANE}
         middle
         sound={false}
         progress={false}

@@ -13,10 +13,10 @@ import { plainText } from '../../../../../kits/chat-view/plainText'
 import type { ResultLine, Span } from '../../../../../shared/server/finder'
 import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
 import { FilmPlayer } from '../../player/FilmPlayer'
-import { BAR_ROOM } from '../../player/filmLayout'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
 import { useStrings } from '../../words/useStrings'
 import { lastTime } from '../stage/lastTime'
+import { TALLEST_PANE } from '../stage/StageAndPanel'
 import { Timeline, timelineLabels } from '../stage/Timeline'
 import type { TimelineMark } from '../stage/timeRange'
 import { type LineDrawing, lineAt, type OwnDrawing, type PackDrawing } from './drawings'
@@ -92,7 +92,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
         uiId="get"
         ratio={ratio}
         fit="width"
-        tallest={`calc(58vh - ${BAR_ROOM}px)`}
+        tallest={TALLEST_PANE}
         middle
         progress={false}
         info={<StyleOnScreen clock={clock} lines={props.lines} model={model} selected={selected} />}

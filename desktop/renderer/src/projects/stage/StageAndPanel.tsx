@@ -1,6 +1,10 @@
 // The layout of the project screens: what is looked at, with its details beside it. In a narrow window the details
 // follow underneath, all of it scrolls, and only the actions stay in sight.
 import type { ReactNode } from 'react'
+import { BAR_ROOM } from '../../player/filmLayout'
+
+/** How high panes get. A maximized one has the room of the cards, too. */
+export const TALLEST_PANE = `calc(var(--player-height) - ${BAR_ROOM}px)`
 
 export const StageAndPanel = (props: { stage: ReactNode; panel: ReactNode; footer?: ReactNode }) => (
   <div className="@container flex min-h-0 min-w-0 flex-1 flex-col">
@@ -13,8 +17,8 @@ export const StageAndPanel = (props: { stage: ReactNode; panel: ReactNode; foote
       <div
         data-ui-id="stage"
         className={
-          'min-w-0 shrink-0 p-4 @min-[520px]:min-h-0 @min-[520px]:overflow-y-auto ' +
-          'has-[[data-maximized]]:[&_[data-ui-id=effects]]:hidden'
+          'min-w-0 shrink-0 p-4 [--player-height:58vh] @min-[520px]:min-h-0 @min-[520px]:overflow-y-auto ' +
+          'has-[[data-maximized]]:[--player-height:max(58vh,100vh-190px)] has-[[data-maximized]]:[&_[data-ui-id=effects]]:hidden'
         }
       >
         {props.stage}
