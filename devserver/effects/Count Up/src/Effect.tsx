@@ -55,6 +55,7 @@ export function Effect({ cue }: { cue: Cue }) {
               top: row.y,
               maxWidth: RIGHT - (unitX ?? row.x),
               whiteSpace: unitX ? 'nowrap' : undefined,
+              overflowWrap: 'anywhere',
               color: label('color'),
               fontFamily: `${label('font')}, ${fallback}`,
               fontSize: unitX ? sizeInOneRow(row.text, size, RIGHT - unitX) : size,

@@ -22,6 +22,7 @@ export function Effect({ cue }: { cue: Cue }) {
         top: place('y'),
         filter: 'drop-shadow(0 14px 30px rgba(12, 8, 40, 0.35))',
         fontSynthesis: 'none',
+        overflowWrap: 'anywhere',
       }}
     >
       <div
@@ -38,7 +39,8 @@ export function Effect({ cue }: { cue: Cue }) {
         style={{
           marginLeft: 28,
           width: 'max-content',
-          maxWidth: 880,
+          boxSizing: 'border-box',
+          maxWidth: 900,
           padding: '22px 48px 20px 40px',
           borderRadius: '8px 28px 28px 8px',
           background: name('plate'),
@@ -64,7 +66,8 @@ export function Effect({ cue }: { cue: Cue }) {
           style={{
             margin: '14px 0 0 28px',
             width: 'max-content',
-            maxWidth: 880,
+            boxSizing: 'border-box',
+            maxWidth: 900,
             padding: '12px 34px 12px 40px',
             borderRadius: '8px 22px 22px 8px',
             background: title('plate'),
