@@ -29,7 +29,7 @@ test('a video that the browser does not understand plays all the same, and one w
 
       // The browser would play its sound alone, before a black picture.
       await open(draw('Camera.mov', '-c:v', 'mjpeg'))
-      await page.waitFor(`${video}?.src.endsWith('/copy') && ${video}.videoWidth > 0`, 'its picture')
+      await page.waitFor(`${video}?.src.includes('/copy?') && ${video}.videoWidth > 0`, 'its picture')
       await page.click('project-video-toggle')
       await page.waitFor(`${video}.currentTime > 0.5 && /^0:0[^0]|^0:00\\.[^0]/.test(${time})`, 'playing')
       await expect.poll(() => page.errors).toEqual([])

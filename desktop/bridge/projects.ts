@@ -35,6 +35,8 @@ export type PlayableVideo = {
   duration: number
   width: number
   height: number
+  /** The size of the video's file, by which another one in its place is known. */
+  bytes: number
 }
 export type RenameAnswer = 'ok' | 'taken' | 'failed'
 export type MoveRootAnswer =

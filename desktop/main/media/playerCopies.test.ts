@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { PlayableVideo } from '../../bridge/projects'
 import { ffmpegPath, run } from './ffmpeg'
@@ -42,7 +42,7 @@ function copiesOf(video: string | null, onTold = () => {}) {
 test('a video that the page cannot play gets one small copy', async () => {
   const sound = ['-f', 'lavfi', '-i', 'sine=d=2']
   const { ask, told, ended, copy } = copiesOf(await make('film.mov', ...picture(), ...sound, '-c:v', 'mjpeg'))
-  const size = { duration: expect.closeTo(2, 1), width: 1600, height: 900 }
+  const size = { duration: expect.closeTo(2, 1), width: 1600, height: 900, bytes: expect.any(Number) }
   expect(await ask()).toEqual({ plays: 'itself', progress: 0, ...size })
   expect(await Promise.all([ask(true), ask(true)])).toMatchObject([
     { plays: 'not-yet' },
@@ -67,6 +67,23 @@ test('a video whose time begins late plays from 0, as everything counts it', asy
   expect(await ask()).toMatchObject({ plays: 'not-yet', duration: expect.closeTo(2, 1) })
   await ended()
   expect(await probe(copy)).toMatchObject({ startSeconds: 0, duration: expect.closeTo(2, 1), width: 64 })
+})
+
+test('another video in the place of the old one is not taken for it', async () => {
+  const video = await make('cut.mov', ...picture(1, '64x36'), '-c:v', 'mjpeg')
+  const { ask, ended, copy } = copiesOf(video)
+  const first = await ask(true)
+  await ended()
+  const poster = join(dirname(copy), 'poster.jpg')
+  writeFileSync(poster, 'of the old one')
+  expect(await ask()).toMatchObject({ plays: 'copy', bytes: first?.bytes })
+  expect(existsSync(poster)).toBe(true)
+
+  renameSync(await make('newer.mov', ...picture(2, '64x36'), '-c:v', 'mjpeg'), video)
+  const second = await ask()
+  expect(second).toMatchObject({ plays: 'itself', duration: expect.closeTo(2, 1) })
+  expect(second?.bytes).not.toBe(first?.bytes)
+  expect(existsSync(poster)).toBe(false)
 })
 
 test('what cannot be read is said to be so, and a forgotten project gets no copy', async () => {

@@ -1,9 +1,9 @@
 // Many videos play in no browser, or not as they are: phones record H.265 and HDR, editing programs write ProRes. The
 // player gets a small copy of them, made once and kept in the project's work folder.
 
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { wholeFile } from '../../../shared/node/wholeFile'
+import { wholeFile, writeAtomic } from '../../../shared/node/wholeFile'
 import type { PlayableVideo } from '../../bridge/projects'
 import { isCancelled } from '../base/cancelling'
 import { onVideo } from '../base/onVideo'
@@ -23,6 +23,8 @@ type Making = { progress: number; stop: AbortController }
 
 /** In the project's work folder. */
 export const PLAYER_COPY = 'player.mp4'
+/** All that is kept there of what the video shows. */
+const KEPT = [PLAYER_COPY, 'poster.jpg', 'strip', 'frames', 'scan']
 const AT_ONCE = 2
 const LONGEST_EDGE = 1280
 
@@ -36,7 +38,8 @@ export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDep
     const video = videoPathOf(projectId)
     if (!video) return null
     const facts = await probe(video).catch(() => null)
-    if (!facts) return { plays: 'never', progress: 0, duration: 0, width: 0, height: 0 }
+    if (!facts) return { plays: 'never', progress: 0, duration: 0, width: 0, height: 0, bytes: 0 }
+    if (!making.has(projectId)) dropOld(workDir(projectId), facts.bytes)
     if (existsSync(copyOf(projectId))) return answer(facts, 'copy', 1)
     const isOff = showsOtherwise(facts)
     const { hdr, isInterlaced } = facts.picture
@@ -92,11 +95,22 @@ export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDep
     stop: (projectId: string) => making.get(projectId)?.stop.abort(),
   }
 }
+
+/** Members put a newer cut of their video in the place of the old one: what shows that comes anew. */
+function dropOld(workDir: string, bytes: number) {
+  const note = join(workDir, 'video-bytes')
+  const noted = existsSync(note) ? readFileSync(note, 'utf8') : null
+  if (noted === String(bytes)) return
+  if (noted) for (const name of KEPT) rmSync(join(workDir, name), { recursive: true, force: true })
+  mkdirSync(workDir, { recursive: true })
+  writeAtomic(note, String(bytes))
+}
+
 const answer = (
-  { duration, width, height }: VideoFacts,
+  { duration, width, height, bytes }: VideoFacts,
   plays: PlayableVideo['plays'],
   progress = 0,
-): PlayableVideo => ({ plays, progress, duration, width, height })
+): PlayableVideo => ({ plays, progress, duration, width, height, bytes })
 
 export type PlayerCopies = ReturnType<typeof createPlayerCopies>
 

@@ -7,6 +7,7 @@ import { ffprobePath, inputOf, run } from './ffmpeg'
 export type VideoFacts = {
   /** Seconds; 0 when nothing tells them. */
   duration: number
+  bytes: number
   width: number
   height: number
   hasAudio: boolean
@@ -78,6 +79,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
   const duration = isPicture ? 0 : await secondsOf(file, container, picture, startSeconds)
   return {
     duration,
+    bytes: positive(container.size),
     width: turned ? down : across,
     height: turned ? across : down,
     hasAudio: sounds.length > 0,

@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { cp } from 'node:fs/promises'
@@ -143,6 +144,19 @@ test('a video whose copying a quit cut short arrives after the next start, where
   await vi.waitFor(() => expect(after.videoPathOf(id)).toBe(video))
   expect(readFileSync(video).equals(clip)).toBe(true)
   expect(readdirSync(join(root, 'Plumcast', 'Trip', 'source'))).toEqual(['a.mp4'])
+})
+
+test('a file that is still being written comes in whole', async () => {
+  const { home, start } = testProjects()
+  const film = Buffer.alloc(5000, 'film')
+  const file = join(outside(home, { 'Live.mkv': film.subarray(0, 1000) }), 'Live.mkv')
+  const soon = new Date(Date.now() + 60_000) // written just now, however long a busy computer takes
+  utimesSync(file, soon, soon)
+  const projects = start()
+  const id = projects.addFolder('get', 'Live', '', file, { width: 64, height: 36, duration: 1 })
+  await vi.waitFor(() => expect(projects.videoPathOf(id)).not.toBe(file))
+  appendFileSync(file, film.subarray(1000))
+  await vi.waitFor(() => expect(readFileSync(projects.videoPathOf(id)!).equals(film)).toBe(true), 20_000)
 })
 
 test('another file of that name is not taken for the one whose copying was cut short', async () => {

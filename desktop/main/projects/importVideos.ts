@@ -9,6 +9,7 @@ import type { ImportAnswer } from '../../bridge/projects'
 import { cloneDir, cloneFile } from '../base/cloneFiles'
 import { byName, isDir, isInside, listDir } from '../base/folders'
 import { clearParts, newPart } from '../base/hiddenParts'
+import { pause } from '../base/pause'
 import { orReport, report, reportUnless } from '../base/report'
 import { freeDir } from '../base/safeName'
 import { slots } from '../base/turns'
@@ -51,6 +52,8 @@ function entriesIn(dir: string): Dirent[] {
   }
 }
 
+const sizeOf = (path: string | null) => (path && statSync(path, { throwIfNoEntry: false })?.size) || 0
+
 const projectNameOf = (file: string) => basename(file, extname(file))
 
 // Beside the video's own name it could be too long for the disk.
@@ -58,6 +61,8 @@ const PART_NAME = '.video.part'
 const COPIES = 2
 const READS = 4
 const COPY_AGAIN_MS = 60_000
+/** A file that has just changed may be on its way still: from a camera's card, or out of a recorder. */
+const LAST_WRITE_MS = 3000
 
 export type ImportDeps = Pick<SyncDeps, 'serial' | 'call' | 'onChange' | 'trash'> & {
   store: ProjectStore
@@ -144,7 +149,7 @@ export function createImport(deps: ImportDeps) {
         if (video && video !== file) delete entry?.copying // a quit came after the copy, before this was noted
         if (!file || video !== file) return
         await inCopySlot(() => copyTo(id, file))
-        if (await serial(() => finishCopy(id, file))) return
+        if (await serial(() => finishCopy(id, file))) return await copyRest(id, file)
       }
     } catch (error) {
       reportUnless('gone', 'Copying a video into its project', error) // the outside file serves on
@@ -185,6 +190,28 @@ export function createImport(deps: ImportDeps) {
     save()
     onChange()
     return true
+  }
+
+  /** Copies a file anew for as long as it grows. */
+  async function copyRest(id: string, file: string) {
+    let copied = sizeOf(store.videoPathOf(id))
+    while (Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) < LAST_WRITE_MS) {
+      await pause(LAST_WRITE_MS)
+      if (sizeOf(file) <= copied) return
+      await inCopySlot(() => copyTo(id, file))
+      const isTaken = await serial(async () => {
+        const [video, folder] = [store.videoPathOf(id), store.folderOf(id)]
+        if (!video || !folder) return false
+        const part = join(folder, 'source', PART_NAME)
+        const isOurs = sizeOf(video) === copied
+        copied = sizeOf(part)
+        if (isOurs) renameSync(part, video)
+        else rmSync(part, { force: true }) // the member has put another one there
+        return isOurs
+      })
+      if (!isTaken) return
+      onChange()
+    }
   }
 
   /** Goes on with the copies that a quit cut short. */

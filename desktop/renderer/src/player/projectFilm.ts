@@ -9,7 +9,7 @@ import type { FilmClock } from './clock'
 /** Undefined until the core has answered; null when the video is not on this computer. */
 type Film = PlayableVideo | null | undefined
 
-const UNKNOWN = { progress: 0, duration: 0, width: 0, height: 0 }
+const UNKNOWN = { progress: 0, duration: 0, width: 0, height: 0, bytes: 0 }
 /** The length of a long recording may have to be found first. */
 const PATIENCE_MS = 500
 
@@ -28,7 +28,9 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
     setFilm(undefined)
     const { playableVideo, onPlayableVideoChanged } = bridge()
     let live = true
-    const answer = (film: Film) => live && setFilm(film)
+    const answer = (film: Film) =>
+      // What plays already goes on under its address.
+      live && setFilm(now => (now && film && now.plays === film.plays ? { ...film, bytes: now.bytes } : film))
     playableVideo(id, fails).then(answer, () => answer({ ...UNKNOWN, plays: fails ? 'never' : 'itself' }))
     const tryItself = () => setFilm(now => (now === undefined ? { ...UNKNOWN, plays: 'itself' } : now))
     const timer = fails ? undefined : setTimeout(tryItself, PATIENCE_MS)
@@ -48,7 +50,7 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
   return {
     film,
     /** The address to play; null while there is none. */
-    address: src && film?.plays === 'itself' ? src : film?.plays === 'copy' ? `${src}/copy` : null,
+    address: src && film ? addressOf(src, film) : null,
     notice: noticeOf(film, words),
     /** The page could not play the address. */
     fail() {
@@ -56,6 +58,12 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
       else setFailedId(id)
     },
   }
+}
+
+/** The browser goes on with what it has read of an address, even when another file lies there by now. */
+function addressOf(src: string, { plays, bytes }: PlayableVideo): string | null {
+  if (plays === 'itself') return `${src}?${bytes}`
+  return plays === 'copy' ? `${src}/copy?${bytes}` : null
 }
 
 function noticeOf(film: Film, words: Strings['film']): string {

@@ -13,7 +13,10 @@ export function knownFailure({ failures, exports }: Strings, text: string): stri
   return null
 }
 
-/** The same for exports, where some codes mean something of their own. */
+/**
+ * The same for exports, where some codes mean something of their own. What has no words comes from a program that
+ * ended or a page that broke: the text alone would tell nobody what to do.
+ */
 export function exportErrorText(t: Strings, error: string | null): string {
   switch (error) {
     case 'effect-missing':
@@ -22,7 +25,8 @@ export function exportErrorText(t: Strings, error: string | null): string {
       return t.gallery.removeBusy
     default: {
       const file = /^(public\/.+) missing$/.exec(error ?? '')?.[1]
-      return file ? t.gallery.fileMissing(file) : taskFailureText(t, error)
+      if (file) return t.gallery.fileMissing(file)
+      return error ? (knownFailure(t, error) ?? t.exports.brokeOff(error)) : ''
     }
   }
 }

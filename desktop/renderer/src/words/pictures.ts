@@ -5,7 +5,8 @@ import { say } from './say'
 export const en = {
   pic: {
     pick: 'Choose a picture',
-    skipped: (names: string) => say`Not a readable picture: ${names}`,
+    skipped: (names: string) =>
+      say`Not a readable picture: ${names}. It has to be a whole PNG, JPEG or WebP file.`,
     notHere: 'Picture not on this Mac',
     size: 'Size',
     tick: 'Select',
@@ -172,7 +173,7 @@ export const en = {
 export const zh: typeof en = {
   pic: {
     pick: '选择图片',
-    skipped: names => say`读不了的图片：${names}`,
+    skipped: names => say`读不了的图片：${names}。需要完整的 PNG、JPEG 或 WebP 文件。`,
     notHere: '图片不在这台电脑上',
     size: '大小',
     tick: '选上',
