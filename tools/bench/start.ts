@@ -1,10 +1,19 @@
 import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { browserFlags } from '../../desktop/shell/chromium/browserFlags'
 import { startBrowser } from '../../desktop/shell/chromium/devtools'
 import { findBrowser } from '../../desktop/shell/chromium/findBrowser'
 import { startDevserver } from '../../devserver/start'
 import type { BenchRows } from '../benchRow'
+import { buildDir } from '../build'
 import { freshHome, startApp } from '../drive'
+
+/** The page tells it at that moment, as the browser alone does: nobody asks again and again. */
+const SIGN_IN_SHOWN = `new Promise(resolve => {
+  const look = () => document.querySelector('[data-ui-id="login-web"]') && resolve()
+  new MutationObserver(look).observe(document, { childList: true, subtree: true })
+  look()
+})`
 
 async function seconds(work: () => Promise<unknown>): Promise<number> {
   const startedMs = performance.now()
@@ -23,8 +32,10 @@ export const rows: BenchRows = [
       async ours() {
         let app: Awaited<ReturnType<typeof startApp>> | undefined
         const taken = await seconds(async () => {
-          app = await startApp({ home, env: { LUMAQUILL_SERVER: server.address } })
-          await app.page.waitFor(`document.querySelector('[data-ui-id="login-web"]') !== null`)
+          // By its entry: installed copies don't look for something to build.
+          const entry = join(buildDir, 'core/main.js')
+          app = await startApp({ home, entry, env: { LUMAQUILL_SERVER: server.address } })
+          await app.page.evaluate(SIGN_IN_SHOWN)
         })
         await app?.close()
         return taken
