@@ -31,6 +31,8 @@ export type PrefsAnswer = Prefs & {
 
 export const accountCalls = {
   prefs: call<() => PrefsAnswer>(),
+  /** Whether this computer holds a sign-in. Only the server knows whose it is, and whether it still counts. */
+  isSignedIn: call<() => boolean>(),
   setPrefs: call<(patch: Partial<Prefs>) => Prefs>(),
   api: call<(method: string, path: string, body?: unknown) => ServerAnswer>(),
   /** `known`: the marks of the messages that the page has. */

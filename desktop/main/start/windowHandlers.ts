@@ -36,6 +36,8 @@ export function windowHandlers(
       website: server,
     }),
 
+    isSignedIn: () => session.token() !== null,
+
     setPrefs: (_page, patch) => {
       const changed = preferences.take(patch)
       shell.setTheme(changed.theme)

@@ -14,10 +14,11 @@ const { App } = await import('./App')
 
 const ann = { id: 'ann', name: 'Ann' }
 let stop = () => {}
-const start = async (api: () => Promise<ServerAnswer>) => {
+const start = async (api: () => Promise<ServerAnswer>, isSignedIn = true) => {
   const call = vi.fn(api)
   fakeBridge({
     api: call,
+    isSignedIn: async () => isSignedIn,
     prefs: async () => ({
       lang: 'en',
       theme: 'dark',
@@ -58,6 +59,11 @@ test('a member whom the server names is asked for twice; one who signed in elsew
   await act(async () => {
     dispatchEvent(new Event('focus'))
   })
+  expect(shown()).toBe('sign-in')
+})
+
+test('where nobody is signed in, the sign-in screen does not wait for the server', async () => {
+  await start(() => new Promise(() => {}), false)
   expect(shown()).toBe('sign-in')
 })
 

@@ -8,11 +8,12 @@ const LONGEST_EMPTY_MS = 3000
 
 async function settle() {
   const kept = keptMember()
+  const signedIn = bridge().isSignedIn()
   const asked = kept
     ? null
     : Promise.race([askMe(), new Promise(resolve => setTimeout(resolve, LONGEST_EMPTY_MS))])
   setState(await bridge().prefs())
-  await asked
+  if (await signedIn) await asked // else the server has nobody to name
   setState(({ member }) => ({ ready: true, member: member ?? kept }))
 }
 
