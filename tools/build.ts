@@ -40,10 +40,12 @@ const core: Target = {
     Promise.all([
       bundle({
         ...nodeBundle(),
-        entryPoints: { main: join(repoDir, 'desktop/main/main.ts'), ...workerEntries() },
+        entryPoints: { main: join(repoDir, 'desktop/main/main.ts') },
         outdir: outDir,
         splitting: true, // main.js opens the window's browser before it loads the rest
       }),
+      // Apart, or main.js would have to read more files for what it shares with them.
+      bundle({ ...nodeBundle(), entryPoints: workerEntries(), outdir: outDir, splitting: true }),
       // The page's side of the bridge, which the shell puts into every window.
       bundle({
         entryPoints: [join(repoDir, 'desktop/shell/page/installBridge.ts')],

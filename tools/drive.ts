@@ -53,7 +53,7 @@ export async function startApp(options: {
   const { entry = join(buildDir, 'core/main.js') } = options
   if (!options.entry) await buildAll()
   const environment = { ...withTextReader, ...homeEnvironment(home), LUMAQUILL_HEADLESS: '1', ...env }
-  const core = spawn(process.execPath, ['--enable-source-maps', entry, ...args], {
+  const core = spawn(process.execPath, [entry, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: environment,
   })

@@ -21,7 +21,7 @@ export async function launch(args: string[]): Promise<number> {
   const elsewhere = !address.endsWith(`:${SERVER_PORT}`)
   console.log(`Starting Lumaquill with the server ${address} …`)
 
-  const core = spawn(process.execPath, ['--enable-source-maps', join(buildDir, 'core/main.js'), ...args], {
+  const core = spawn(process.execPath, [join(buildDir, 'core/main.js'), ...args], {
     stdio: 'inherit',
     env: {
       ...withTextReader,

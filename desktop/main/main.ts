@@ -34,6 +34,7 @@ try {
 
     // The browser and the page take longest, so the rest of the core loads beside them.
     const window = openMainWindow(shell, page, mockup?.title)
+    if (!copy) process.setSourceMapsEnabled(true) // only now: they take a while to read
     const core = import('./start/start').then(({ start }) =>
       start(shell, {
         env: process.env,
