@@ -49,13 +49,19 @@ export function FilmCaption(props: { look: Look; rows: string; fonts: string; re
   )
 }
 
-const pen = document.createElement('canvas').getContext('2d')!
 const PEN_PX = 100
+let pen: CanvasRenderingContext2D | undefined
+
+/** Made for the first caption: the window opens sooner without it. */
+function penWith(fonts: string) {
+  pen ??= document.createElement('canvas').getContext('2d')!
+  pen.font = `700 ${PEN_PX}px ${fonts}`
+  return pen
+}
 
 /** The film's letters are so large that a whole line, not the font's em, has the size of the look. */
 function emOfLine(fonts: string): number {
-  pen.font = `700 ${PEN_PX}px ${fonts}`
-  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = pen.measureText('x')
+  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = penWith(fonts).measureText('x')
   return PEN_PX / (fontBoundingBoxAscent + fontBoundingBoxDescent)
 }
 
@@ -66,5 +72,6 @@ const roomOf = ({ box }: Look) => (box ? 0.84 : 0.88) * 0.98
 export function inRows(text: string, look: Look, fonts: string, ratio: number): string {
   const emHeight = look.size * emOfLine(fonts)
   const widest = (roomOf(look) * ratio * PEN_PX) / emHeight
+  const pen = penWith(fonts)
   return captionRows(text, widest, piece => pen.measureText(piece).width).join('\n')
 }
