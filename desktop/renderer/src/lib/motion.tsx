@@ -62,10 +62,13 @@ export function useFlip(
     // All reading comes before the first animation: each read after a write would lay the page out again.
     const after = placesIn(box, items)
     const { clientWidth, clientHeight } = box
+    // A list may be far longer than the column that scrolls it.
+    const boxTop = box.getBoundingClientRect().top
+    const [highest, lowest] = [Math.max(0, -boxTop), Math.min(clientHeight, innerHeight - boxTop)]
     const inBox = (place: Place | undefined) =>
       place !== undefined &&
-      place.top + place.height > 0 &&
-      place.top < clientHeight &&
+      place.top + place.height > highest &&
+      place.top < lowest &&
       place.left + place.width > 0 &&
       place.left < clientWidth
     const inSight = items.filter(item => inBox(after.get(idOf(item))) || inBox(before.get(idOf(item))))
