@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { version } from '../../package.json'
 import { createShell } from '../shell/createShell'
+import { tellStartFailure } from '../shell/startFailure'
 import { createPreferences } from './account/preferences'
 import { copyFacts, userDataDir } from './base/appKind'
 import { keepReports, report } from './base/report'
@@ -52,5 +53,6 @@ try {
   }
 } catch (error) {
   report('Starting Lumaquill', error)
+  await tellStartFailure(copy?.name ?? 'Lumaquill', error)
   process.exit(1)
 }

@@ -73,6 +73,11 @@ export const linux: System = {
     return runProgram(program, args).then(({ output }) => output.split(SEPARATOR).filter(Boolean))
   },
 
+  async alert(text) {
+    const { code } = await runProgram('zenity', ['--error', '--no-markup', '--text', text])
+    if (code === null) await runProgram('kdialog', ['--error', text])
+  },
+
   // A file beside the session would make every copy of the folder a sign-in, so it is only for where no keyring is.
   async secretKey(userDataDir) {
     const file = join(userDataDir, 'secret.key')

@@ -47,6 +47,8 @@ export const mac: System = {
     return output.trim() ? (JSON.parse(output) as string[]) : []
   },
 
+  alert: text => runMacScript(ALERT, text),
+
   secretKey(userDataDir) {
     const item = ['-a', userDataDir, '-s', 'Lumaquill']
     const kept = ask('security', ['find-generic-password', ...item, '-w']).trim()
@@ -71,6 +73,11 @@ function ask(program: string, args: string[]): string {
   }
 }
 
+const ALERT = `function run([text]) {
+  const app = Application.currentApplication()
+  app.includeStandardAdditions = true
+  app.displayAlert(text)
+}`
 const TRASH = `ObjC.import('Foundation')
 function run([path]) {
   const error = Ref()

@@ -11,6 +11,8 @@ export type System = {
   reveal(path: string): Promise<boolean>
   /** The system's own file dialog; null where it has none, the page then asks. */
   choosePaths(dialog: Omit<OpenDialog, 'window'>): Promise<string[]> | null
+  /** A message over everything, for when there is no page. Answers once it is closed. */
+  alert(text: string): Promise<unknown>
   /** A key that only this user on this computer can read. One that was damaged is made anew. */
   secretKey(userDataDir: string): Buffer | Promise<Buffer>
   registerLinkScheme(scheme: string, appName: string, command: string[]): void

@@ -51,6 +51,8 @@ export const windows: System = {
       .filter(Boolean)
   },
 
+  alert: text => powershell(ALERT, text),
+
   // The data protection service ties the key to the user's sign-in on this computer.
   secretKey(userDataDir) {
     const file = join(userDataDir, 'secret.key')
@@ -120,6 +122,8 @@ const READ = `[Console]::InputEncoding = [Console]::OutputEncoding = [Text.Encod
 $ErrorActionPreference = 'Stop'
 $given = [Console]::In.ReadToEnd()
 `
+const ALERT = `Add-Type -AssemblyName System.Windows.Forms
+[void][Windows.Forms.MessageBox]::Show($given)`
 const powershell = (text: string, given: string) =>
   runProgram(windowsPowershell(), ['-NoProfile', '-STA', '-EncodedCommand', encoded(READ + text)], {
     input: given,
