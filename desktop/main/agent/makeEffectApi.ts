@@ -50,8 +50,8 @@ const EVERY_MS = 2000
 const RETRY_MS = 5000
 const GIVE_UP_MS = 10 * 60_000
 const BUSY_MS = 60 * 60_000
-/** Longer than a server that has just been started anew may take to know its runs again. */
-const FORGOTTEN_MS = 30_000
+/** Half a minute: longer than a server that has just been started anew may take to know its runs again. */
+const FORGOTTEN_AFTER = 15
 const NOT_YET = ['chat-running', 'make-waits', 'local-ai-changed']
 
 const cancelled: RunnerAnswer = { ok: false, error: CANCELLED }
@@ -201,13 +201,13 @@ export function createMakeEffectApi(deps: MakeDeps) {
     let at: MakeStep = 'look'
     let sinceMs = Date.now()
     let heardMs = Date.now()
-    let knownMs = Date.now()
+    let timesUnknown = 0
     for (;;) {
       const soon = pause(EVERY_MS, signal)
       await (gone ? Promise.race([soon, gone]) : soon)
       const { status, json } = await stateOf(run)
       // Whoever else has signed in meanwhile is told the same of a run that is still alive.
-      if (status !== 404 || deps.member() !== member) knownMs = Date.now()
+      timesUnknown = status === 404 && deps.member() === member ? timesUnknown + 1 : 0
       if (status === 200) {
         heardMs = Date.now()
         state = json
@@ -224,7 +224,7 @@ export function createMakeEffectApi(deps: MakeDeps) {
           step(at)
         }
       } else if (signal.aborted || Date.now() - heardMs > GIVE_UP_MS) break
-      else if (Date.now() - knownMs > FORGOTTEN_MS) {
+      else if (timesUnknown === FORGOTTEN_AFTER) {
         state = { ...state, code: 'lost' }
         break
       }
