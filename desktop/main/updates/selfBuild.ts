@@ -105,7 +105,7 @@ export function createSelfBuild(options: {
 
   async function rebuild() {
     if (!copy.canBeReplaced())
-      throw new Error('This copy was not installed, so another cannot take its place.')
+      throw new Error('This copy cannot be replaced: it was not installed, or its folder is read-only.')
     await copy.prepare(dir =>
       runScript({
         checkout: stamp.repo,
