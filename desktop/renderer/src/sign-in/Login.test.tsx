@@ -60,7 +60,11 @@ test.each([
   await act(async () => setState({ lang: 'en' }))
   // The field comes back with what was typed: only Cancel empties it.
   if (!waits) await press('login-web')
-  expect((control('login-web-code') as HTMLInputElement).value).toBe(' a-code ')
+  const field = control('login-web-code') as HTMLInputElement
+  expect([field.value, waits || field.selectionEnd! - field.selectionStart!]).toEqual([
+    ' a-code ',
+    waits || 8,
+  ])
   await press('login-web-cancel')
   await press('login-web')
   expect([isShown('login-web-code'), errorShown()]).toEqual([false, undefined])

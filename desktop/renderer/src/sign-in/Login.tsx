@@ -133,6 +133,8 @@ export function Login() {
                 autoComplete="off"
                 spellCheck={false}
                 value={code}
+                // A refused code stays, and the next one takes its place.
+                onFocus={({ target }) => target.select()}
                 onChange={event => setCode(event.target.value)}
               />
               <Button
