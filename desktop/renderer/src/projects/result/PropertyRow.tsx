@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { cn } from '../../../../../kits/cn'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
 import { useStrings } from '../../words/useStrings'
@@ -13,9 +14,12 @@ export function PropertyRow(props: { row: PanelRow; name: string | null; control
   return (
     <div
       data-ui-id={`prop-${row.key}`}
-      className="group/row -mx-1.5 flex min-h-8 items-center gap-2 rounded-md px-1.5 py-1 hover:bg-foreground/4"
+      className={cn(
+        'group/row -mx-1.5 flex min-h-8 items-center gap-x-2 gap-y-1 rounded-md px-1.5 py-1 hover:bg-foreground/4',
+        control && 'flex-wrap', // words are typed over the whole width
+      )}
     >
-      <span className="w-[42%] min-w-0 shrink-0 leading-snug">
+      <span className={cn('min-w-0 shrink-0 leading-snug', control ? 'w-full' : 'w-[42%]')}>
         <code className="wrap-anywhere text-[11px]">{property}</code>
         {name && <span className="text-muted-foreground text-xs"> ({name})</span>}
         {shared && (
