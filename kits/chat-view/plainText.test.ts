@@ -11,5 +11,6 @@ test.each([
   ['```ts\nconst a = 1\n```', 'const a = 1'],
   ['So:\n\n```sh\n# *all* of them\n- `ls`\n```\n- **done**', 'So:\n\n# *all* of them\n- `ls`\ndone'],
   ['**`- Alex`** and `__init__.py`, ```a `b` c```', '- Alex and __init__.py, a `b` c'],
+  ['**\\*** is a star, `\\*` is not', '* is a star, \\* is not'],
   ['*.mp4 and *.mov, 2 ** 3 ** 4, block__part__name', '*.mp4 and *.mov, 2 ** 3 ** 4, block__part__name'],
 ])('%j', (markdown, text) => expect(plainText(markdown)).toBe(text))

@@ -16,7 +16,8 @@ const LINE_MARKS: [mark: RegExp, text: string][] = [
   [/\[([^\]]+)\]\([^\s)]+\)/g, '$1'],
 ]
 const FENCE = /^([^`]*)`{3,}[^`]*$/
-const CODE = /(?<!`)(`+)(?!`)(.+?)(?<!`)\1(?!`)/g
+/** A sign that marks nothing by a backslash, or code. */
+const LITERAL = /\\([*_`])|(?<!`)(`+)(?!`)(.+?)(?<!`)\2(?!`)/g
 
 /** In code every sign counts. */
 export function plainText(markdown: string): string {
@@ -32,10 +33,13 @@ export function plainText(markdown: string): string {
 }
 
 function plainLine(line: string): string {
-  const codes: string[] = []
-  const marked = line.replace(CODE, (_, _ticks, code: string) => `\0${codes.push(code) - 1}\0`)
+  const literals: string[] = []
+  const marked = line.replace(
+    LITERAL,
+    (_, sign: string | undefined, _ticks, code: string) => `\0${literals.push(sign ?? code) - 1}\0`,
+  )
   return LINE_MARKS.reduce((text, [mark, kept]) => text.replace(mark, kept), marked).replace(
     /\0(\d+)\0/g,
-    (_, index) => codes[Number(index)] ?? '',
+    (_, index) => literals[Number(index)] ?? '',
   )
 }
