@@ -2,6 +2,7 @@
 import { DropdownMenu } from 'radix-ui'
 import type { HTMLAttributes, ReactNode } from 'react'
 import { ChatPickerBox, ChatPickerGroup, ChatPickerOption } from '../chat-view/ChatPicker'
+import { keepKeyboard } from '../freeKeyboard'
 
 export type PickerLevelOption = {
   id: string
@@ -83,6 +84,7 @@ function Level(props: {
           align="start"
           sideOffset={4}
           collisionPadding={8}
+          onCloseAutoFocus={keepKeyboard}
           className={
             'panel-beside z-50 max-h-(--radix-dropdown-menu-content-available-height) min-w-52 overflow-y-auto ' +
             'rounded-lg border bg-popover p-1 text-popover-foreground shadow-panel outline-none'

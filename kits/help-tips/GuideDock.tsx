@@ -12,6 +12,7 @@ import {
 import { DropdownMenu } from 'radix-ui'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../cn'
+import { keepKeyboard } from '../freeKeyboard'
 import { GuideBody } from './GuideSections'
 import { parseGuide } from './guideMarkdown'
 import { guideProgress } from './guideSteps'
@@ -206,7 +207,13 @@ function GuideMenu({ doc }: { doc: GuideDoc }) {
 
 const Menu = ({ align, children }: { align: 'start' | 'end'; children: ReactNode }) => (
   <DropdownMenu.Portal>
-    <DropdownMenu.Content align={align} sideOffset={4} collisionPadding={8} className={MENU}>
+    <DropdownMenu.Content
+      align={align}
+      sideOffset={4}
+      collisionPadding={8}
+      onCloseAutoFocus={keepKeyboard}
+      className={MENU}
+    >
       {children}
     </DropdownMenu.Content>
   </DropdownMenu.Portal>

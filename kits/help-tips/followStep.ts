@@ -1,5 +1,6 @@
 // What a press on a word of the guide does, and how the guide goes on after it. Marks are read when they are needed:
 // the member may have pressed something while a control was waited for.
+import { isKeyboardFree } from '../freeKeyboard'
 import { type GuideLine, parseGuide } from './guideMarkdown'
 import { firstUndoneBefore, lineDone, markKey, stepLines, stepTargets } from './guideSteps'
 import { type GuideDoc, guideStore, isDoneIn, nextStepStore, setMark } from './guideStore'
@@ -47,6 +48,7 @@ export async function followStep(step: Step, position: number, byGuide = false):
   if (!byGuide) mark(null)
   const sought = { doc: doc.id, key }
   soughtStore.set(sought)
+  const before = document.activeElement
   const result = await pointAt({
     target: link.optional ? { wait: OPTIONAL_WAIT_MS, ...link } : link,
     ...(!byGuide && { navigate: requestOpenPage }),
@@ -68,9 +70,10 @@ export async function followStep(step: Step, position: number, byGuide = false):
   }
   if (result === 'soft') host.tell(host.words.soft(label))
   const control = pointedStore.get()?.control
-  // It may have come late, while the member writes something else.
+  // It may have come late, when the member is about to press something else.
+  const isElsewhere = !isKeyboardFree() && document.activeElement !== before
   const isWriting = document.activeElement?.matches('input, textarea, [contenteditable]')
-  if (host.isKeyboardUsed() && !isWriting && control instanceof HTMLElement)
+  if (host.isKeyboardUsed() && !isElsewhere && !isWriting && control instanceof HTMLElement)
     control.focus({ preventScroll: true })
 }
 

@@ -101,6 +101,18 @@ test('the keyboard goes to what is pointed at, but never out of a field that is 
   expect(document.activeElement).toBe(field)
 })
 
+test('a control that comes late leaves the keyboard where the member went meanwhile', async () => {
+  const patient = markdown.replace('corner&wait=1', 'corner&wait=60000')
+  await act(async () => registerGuideDoc({ ...guideStore.get().docs.paint!, markdown: patient }))
+  host.isKeyboardUsed.mockReturnValueOnce(true)
+  await pressWord('18:1')
+  const next = find('[data-ui-id="guide-step-link"][data-ai-instance="paint:16:1"]')
+  next.focus()
+  place({ 'data-ai-location': 'corner' })
+  await until(() => expect(find('.guide-ring')).not.toBeNull())
+  expect(document.activeElement).toBe(next)
+})
+
 test('what cannot be shown is told: not there yet, or not there any more', async () => {
   await pressWord('18:1')
   await until(() => expect(guideStore.get().transient).toEqual({ 'paint#18:1': 'waiting' }))

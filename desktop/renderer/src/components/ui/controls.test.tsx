@@ -108,3 +108,25 @@ test('a closed question gives the keyboard back, for the entry of a menu to the 
   await pressKey(control('confirm'), 'Escape')
   await vi.waitFor(() => expect(document.activeElement).toBe(control('more')))
 })
+
+test('a menu that is gone only after a while leaves the keyboard where the member went meanwhile', async () => {
+  await show(
+    <>
+      <Button data-ui-id="next" />
+      <DropdownMenu>
+        <DropdownMenuTrigger data-ui-id="more" />
+        <DropdownMenuContent>
+          <DropdownMenuItem data-ui-id="entry" />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>,
+  )
+  control('more').focus()
+  await pressKey(control('more'), 'Enter')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await press('entry')
+  control('next').focus()
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(document.activeElement).toBe(control('next'))
+})

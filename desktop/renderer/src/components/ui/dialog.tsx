@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import { type ComponentProps, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
+import { keepKeyboard } from '../../../../../kits/freeKeyboard'
 import { useStrings } from '../../words/useStrings'
 import { keyboardPlace } from './keyboardPlace'
 
@@ -25,6 +26,7 @@ function Box({ onCloseAutoFocus, ...rest }: ComponentProps<typeof Primitive.Cont
     <Primitive.Content
       onCloseAutoFocus={event => {
         onCloseAutoFocus?.(event)
+        keepKeyboard(event)
         if (event.defaultPrevented || !before?.isConnected) return
         event.preventDefault()
         before.focus()

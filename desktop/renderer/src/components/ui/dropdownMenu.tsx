@@ -1,6 +1,7 @@
 import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from '../../../../../kits/cn'
+import { keepKeyboard } from '../../../../../kits/freeKeyboard'
 
 export const DropdownMenu = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dropdown-menu" {...props} />
@@ -15,6 +16,7 @@ const DropdownMenuPortal = (props: ComponentProps<typeof Primitive.Portal>) => (
 export const DropdownMenuContent = ({
   className,
   sideOffset = 4,
+  onCloseAutoFocus,
   ...rest
 }: ComponentProps<typeof Primitive.Content>) => (
   <DropdownMenuPortal>
@@ -26,6 +28,10 @@ export const DropdownMenuContent = ({
         'overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-panel outline-none',
         className,
       )}
+      onCloseAutoFocus={event => {
+        onCloseAutoFocus?.(event)
+        keepKeyboard(event)
+      }}
       {...rest}
     />
   </DropdownMenuPortal>

@@ -1,6 +1,8 @@
 // Menus, dialogs and fields for a name take the keyboard for a while. Whoever works without a mouse goes on where
 // they were before.
 
+import { isKeyboardFree } from '../../../../../kits/freeKeyboard'
+
 const PASSING = '[role=menu], [role=dialog], [role=alertdialog], [data-keyboard-passing]'
 
 let place: HTMLElement | null = null
@@ -28,6 +30,5 @@ export const keyboardPlace = () => place
 
 /** After a click the keys stay with the page, where Space plays and pauses. */
 export function returnKeyboard(to: HTMLElement | null = place) {
-  const now = document.activeElement
-  if (isByKey && (!now || now === document.body)) to?.focus({ preventScroll: true })
+  if (isByKey && isKeyboardFree()) to?.focus({ preventScroll: true })
 }

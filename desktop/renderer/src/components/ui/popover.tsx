@@ -1,6 +1,7 @@
 import { Popover as Primitive } from 'radix-ui'
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { cn } from '../../../../../kits/cn'
+import { keepKeyboard } from '../../../../../kits/freeKeyboard'
 
 export const Popover = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="popover" {...props} />
@@ -25,6 +26,7 @@ export const PopoverContent = ({
         'panel-beside z-50 w-72 rounded-lg border bg-popover p-4 text-popover-foreground shadow-panel outline-none',
         className,
       )}
+      onCloseAutoFocus={keepKeyboard}
       {...rest}
     />
   </Primitive.Portal>
