@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { Bridge } from '../../desktop/bridge/contract'
-import { withServer } from '../../devserver/testServer'
+import { startDevserver } from '../../devserver/start'
 import { repoDir } from '../build'
 import { placeDemoEffects } from '../demoEffects'
 import { type DrivenApp, freshHome, removeHome, startApp } from '../drive'
@@ -27,20 +27,36 @@ export class Loss extends Error {
 
 const SETTLE_MS = 60_000
 
-/** Gives the road a member with a few projects and an effect, whose core can be ended at any moment. */
-export async function withCrashes(road: (crashes: Crashes) => Promise<void>) {
-  await withServer(async server => {
-    const home = freshHome()
-    const crashes = await startCrashing(home, signedInEnvironment(server))
-    try {
-      await road(crashes)
-    } finally {
-      await crashes.close()
-      removeHome(home)
-    }
+/** A member with a few projects and an effect, whose core can be ended at any moment. */
+export async function openCrashes() {
+  const home = freshHome()
+  const server = await startDevserver({ port: 0, dataDir: join(home, '.server'), workMs: 0 })
+  async function clear() {
+    await server.close()
+    removeHome(home)
+  }
+  const crashes = await startCrashing(home, signedInEnvironment(server)).catch(async error => {
+    await clear()
+    throw error
   })
+  return {
+    ...crashes,
+    async close() {
+      await crashes.close()
+      await clear()
+    },
+  }
 }
-export type Crashes = Awaited<ReturnType<typeof startCrashing>>
+export type Crashes = Awaited<ReturnType<typeof openCrashes>>
+
+export async function withCrashes(road: (crashes: Crashes) => Promise<void>) {
+  const crashes = await openCrashes()
+  try {
+    await road(crashes)
+  } finally {
+    await crashes.close()
+  }
+}
 
 async function startCrashing(home: string, env: Record<string, string>) {
   const ownDir = join(home, '.crashes')
