@@ -22,8 +22,7 @@ export function ChatIconButton(props: {
       aria-label={label}
       data-ui-id={uiId}
       disabled={disabled}
-      // The second half of a double click may find another button in this place.
-      onClick={({ detail }) => detail < 2 && onClick()}
+      onClick={onClick}
       className={cn(
         'flex size-7 shrink-0 items-center justify-center rounded-md text-muted-foreground transition-colors',
         'hover:bg-foreground/7 hover:text-foreground disabled:pointer-events-none disabled:opacity-50 [&_svg]:size-4',

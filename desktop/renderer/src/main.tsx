@@ -3,6 +3,7 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './App'
 import { publishAdminHost } from './admin/adminHost'
+import { clickOnce } from './components/ui/doubleClicks'
 import { pressOnce } from './components/ui/heldKeys'
 import { Toaster2 } from './components/ui/toaster'
 import { isWindows } from './lib/platform'
@@ -11,6 +12,7 @@ import './styles.css'
 document.documentElement.classList.toggle('windows', isWindows)
 publishAdminHost()
 pressOnce()
+clickOnce()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
