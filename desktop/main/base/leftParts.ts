@@ -6,15 +6,18 @@ import { join } from 'node:path'
 import { asList } from '../../../shared/narrow'
 import { isUnfinished, wholeFile, writeAtomic } from '../../../shared/node/wholeFile'
 import { readJson } from './jsonFiles'
-import { report, succeeds } from './report'
+import { report } from './report'
 
 let list: string | null = null
 const growing = new Set<string>()
 
 function save() {
-  const file = list
-  if (file)
-    succeeds('Noting an unfinished export', () => (writeAtomic(file, JSON.stringify([...growing])), true))
+  if (!list) return
+  try {
+    writeAtomic(list, JSON.stringify([...growing]))
+  } catch (error) {
+    report('Noting an unfinished export', error) // the export itself is as good without
+  }
 }
 
 /** Called once at start. */

@@ -17,7 +17,7 @@ const MiB = 1024 * 1024
 /** The lines of each picture in their order, or null where no texts can be read. */
 export async function recognize(files: string[], host = textHost(files)): Promise<OcrLine[][] | null> {
   const answer = files.length > 0 && host ? await askHost(host, files.length) : null
-  return answer && answer.map(lines => (Array.isArray(lines) ? lines.filter(isLine) : []))
+  return answer?.map(lines => (Array.isArray(lines) ? lines.filter(isLine) : [])) ?? null
 }
 
 /**

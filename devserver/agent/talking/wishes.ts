@@ -52,7 +52,7 @@ export function wishedChanges(text: string, template: JsonRecord): Change[] {
   const slow = /\bslower\b|慢/i.test(text) ? 1.5 : /\bfaster\b|快/i.test(text) ? 1 / 1.5 : 1
   if (slow !== 1) {
     for (const key of ['seconds', 'fade', 'every']) scale('enter', key, slow)
-    for (const key of ['in']) for (const part of Object.keys(parts)) scale(part, key, slow)
+    for (const part of Object.keys(parts)) scale(part, 'in', slow)
   }
   return changes
 }

@@ -50,7 +50,6 @@ export function Entry(props: {
               <p className="font-semibold">{label}</p>
               <ul className="list-disc pl-4">
                 {lines.map((line, index) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: two commits may have one subject
                   <li key={index}>{line}</li>
                 ))}
               </ul>
