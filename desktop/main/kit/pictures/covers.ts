@@ -37,6 +37,8 @@ export type CutterInput = {
   around: Readonly<Record<string, readonly SubjectMask[]>>
 }
 
+export type Covers = ReturnType<typeof createCovers>
+
 /** `known` are the covers of all elements, if somebody has found them already. */
 export function createCovers(
   { picture, elements, whole, around }: CutterInput,

@@ -3,43 +3,19 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import { type Area, hexRgb, type Rgb } from '../video/colorAreas'
-import {
-  above,
-  areaOf,
-  type CutImage,
-  clamp,
-  common,
-  cropped,
-  eachCommon,
-  grown,
-  meet,
-  type Shade,
-  type SubjectMask,
-  where,
-} from './areas'
-import { paintByDepth } from './byDepth'
+import { above, areaOf, type CutImage, clamp, eachCommon, type Shade, type SubjectMask, where } from './areas'
 import { dropSpecks, enclosed, pieces } from './components'
 import { type CutterInput, createCovers } from './covers'
 import { distance } from './distances'
 import type { Outline, Wear } from './elementFolder'
-import { fillHole } from './fillHole'
 import { filled } from './outlines'
-import { apart, NEAR, ramp } from './paint'
+import { ramp } from './paint'
 import type { ElementCover } from './paintCover'
-import { pour, runInto } from './pour'
+import { runInto } from './pour'
+import { takeFront } from './takeFront'
 
 /** The place of an element that something in front covers in part. */
 export type HiddenBox = { x: number; y: number; width: number; height: number; dark: boolean }
-
-/** Nothing in `cut` asks how far a front element lies away beyond this. */
-const FRONT_REACH = 26
-/** So many pixels of a solid element show no colours that go on under others. */
-const RIM = 3
-/** JPEG works in squares of 16 pixels. */
-const FRINGE = 16
-
-/** Of a solid element: where more lies under another one, nobody can tell how it goes on. */
-const MOST_HIDDEN = 0.4
 
 /** As a part of the widest stroke's half. */
 const SLIT = 0.15
@@ -75,7 +51,7 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
   function cut(id: string, missing: Outline[] = []): ElementCutOut | null {
     const index = indexOf(id)
     if (index < 0) return null
-    const { element, isSolid } = shapes[index]!
+    const { element } = shapes[index]!
     const cover = coverOf(index)
     const { area, paint } = cover
     const { w, h } = area
@@ -91,7 +67,7 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
       }
     }
 
-    const front = takeFront(index, alpha, colors)
+    const front = takeFront({ shapes, coverOf, picture }, index, alpha, colors)
     if (!element.solid || element.words) {
       const owned = new Set(shapes.map((_, k) => subjectOf(k)))
       for (const mask of whole) if (!owned.has(mask)) raise(front, area, mask)
@@ -135,109 +111,6 @@ export function createCutter(input: CutterInput, known?: readonly ElementCover[]
     const shade =
       worn.shade && wear.shadow ? { ...maskOf(worn.shade, area), rgb: hexRgb(wear.shadow.color) } : undefined
     return { ...image, worn: { wear, letters, shade } }
-
-    /**
-     * Takes out of the element what lies in front of it. Where a solid one shows how it goes on underneath, it is
-     * painted there and stays whole.
-     */
-    function takeFront(self: number, own: Float32Array, paints: Float32Array): Float32Array {
-      const taken = new Float32Array(w * h)
-      // At its rim something of what lies behind it may be left.
-      const inner = isSolid ? innerOf(own) : own
-      let lain: Uint8Array | null = null
-      for (let k = self + 1; k < shapes.length; k++) {
-        if (!meet(shapes[k]!.rect, area)) continue
-        const other = coverOf(k)
-        let total = 0
-        let on = 0
-        for (const value of other.alpha) if (value > 0.5) total++
-        eachCommon(area, other.area, (at, inOther) => {
-          if (other.alpha[inOther]! > 0.5 && own[at]! > 0.5) on++
-        })
-        if (on === 0) continue
-        const window = common(area, grown(other.area, FRONT_REACH, picture))
-        const over = new Float32Array(window.w * window.h)
-        eachCommon(window, other.area, (at, inOther) => {
-          if (other.alpha[inOther]! >= 0.02) over[at] = other.alpha[inOther]!
-        })
-        const wide = distance(above(over, 0.4), window.w, window.h)
-        const reach = shapes[k]!.element.words ? 2.5 : 2
-        for (let at = 0; at < over.length; at++)
-          if (wide[at]! <= reach) over[at] = Math.max(over[at]!, 1 - Math.max(0, wide[at]! - reach + 1))
-        const local = cropped(own, area, window)
-        const before = cropped(taken, area, window)
-        const full = where(over, (value, at) => value > 0.05 && local[at]! > 0.2)
-
-        if (isSolid) {
-          const around = cropped(paints, area, window, 3)
-          const isRim = (at: number) =>
-            !full[at] && local[at]! > 0.95 && wide[at]! < reach + 4 && before[at]! <= 0.1
-          const flat = flatColor(around, isRim)
-          if (flat) {
-            const sure = cropped(inner, area, window)
-            const isSeen = where(sure, (value, at) => value > 0.95 && before[at]! < 0.1)
-            const clear = where(isSeen, (on, at) => on > 0 && wide[at]! > FRINGE)
-            // A shadow is taken off later, from what is painted here too: that must be as dark.
-            const hasShade = Boolean(other.worn?.shade)
-            const source = clear.includes(1) && !hasShade ? clear : isSeen
-            // What JPEG left around it is hardly seen, until the thing itself is gone.
-            const gone = where(
-              full,
-              (on, at) =>
-                on > 0 ||
-                (isSeen[at]! > 0 && wide[at]! <= (isLike(around, at, flat) ? FRINGE : hasShade ? 0 : 4)),
-            )
-            pour(around, gone, source, window.w, window.h)
-            eachCommon(area, window, (at, inWindow) => {
-              if (gone[inWindow]) paints.set(around.subarray(inWindow * 3, inWindow * 3 + 3), at * 3)
-            })
-            continue
-          }
-          const isWithin = total - on < 0.1 * on
-          if (isWithin || count(full) < MOST_HIDDEN * count(above(own, 0.5))) {
-            const { rect } = shapes[k]!
-            const skirt = clamp(0.06 * Math.min(rect.w, rect.h), 4, 24)
-            lain ??= new Uint8Array(w * h)
-            const covered = lain
-            eachCommon(area, window, (at, inWindow) => {
-              if (full[inWindow] || (wide[inWindow]! <= skirt && own[at]! > 0.2)) covered[at] = 1
-            })
-            continue
-          }
-        }
-        eachCommon(area, window, (at, inWindow) => {
-          taken[at] = Math.max(taken[at]!, over[inWindow]!)
-        })
-      }
-      if (lain) paintOver(lain, own, taken, paints)
-      return taken
-    }
-
-    function innerOf(own: Float32Array): Float32Array {
-      const deep = distance(
-        where(own, value => value < 0.5),
-        w,
-        h,
-      )
-      return own.map((value, at) => (deep[at]! > RIM ? value : 0))
-    }
-
-    function paintOver(lain: Uint8Array, own: Float32Array, taken: Float32Array, paints: Float32Array) {
-      const pixels = new Uint8Array(w * h * 4)
-      const seen = where(own, (value, at) => !lain[at] && value > 0.95 && taken[at]! < 0.1)
-      const inner = paintByDepth(paints, own, { hidden: lain, seen }, [w, h])
-      for (let at = 0; at < lain.length; at++) {
-        for (let channel = 0; channel < 3; channel++)
-          pixels[at * 4 + channel] = clamp(Math.round(paints[at * 3 + channel]!), 0, 255)
-        pixels[at * 4 + 3] = 255
-      }
-      // Its border has no place in the texture within.
-      const hole = where(lain, (on, at) => on > 0 && inner[at]! > 0)
-      const source = where(seen, (on, at) => on > 0 && inner[at]! > 0)
-      fillHole(pixels, hole, source, { w, h })
-      for (let at = 0; at < lain.length; at++)
-        if (lain[at]) paints.set(pixels.subarray(at * 4, at * 4 + 3), at * 3)
-    }
   }
 
   /** Puts pieces in where something lies in front, and closes the gaps between them and what is seen. */
@@ -324,27 +197,6 @@ function closeSlits(
     h,
   )
   for (let at = 0; at < alpha.length; at++) if (slits[at]! <= 2) alpha[at] = 1
-}
-
-const count = (on: Uint8Array) => on.reduce((sum, value) => sum + value, 0)
-
-const isLike = (colors: Float32Array, at: number, [r, g, b]: Rgb) =>
-  apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b) < NEAR
-
-/** The colour of the pixels that pass, if these are more than a few and have nearly one. */
-function flatColor(colors: Float32Array, passes: (at: number) => boolean): Rgb | null {
-  const found: number[] = []
-  const sum = [0, 0, 0]
-  for (let at = 0; at < colors.length / 3; at++) {
-    if (!passes(at)) continue
-    found.push(at)
-    for (let channel = 0; channel < 3; channel++) sum[channel]! += colors[at * 3 + channel]!
-  }
-  if (found.length <= 8) return null
-  const [r, g, b] = sum.map(value => value / found.length) as Rgb
-  let off = 0
-  for (const at of found) off += apart(colors[at * 3]!, colors[at * 3 + 1]!, colors[at * 3 + 2]!, r, g, b)
-  return off / found.length < NEAR ? [r, g, b] : null
 }
 
 const maskOf = (map: Float32Array, { x, y, w, h }: Area): SubjectMask => ({
