@@ -1,5 +1,5 @@
 import type { FaceAsk, FaceFit } from '../../../../in-page/letters/fitFaces'
-import { callOf, openPage, type PageHandle } from '../link'
+import { askLetterPage } from '../letterPage'
 import type { FontToTry } from '../pictures/elementFolder'
 import { cutsOf } from './letterCuts'
 import { type LetterLine, type LetterTarget, linesOf, TALL, WIDE } from './letterLines'
@@ -83,22 +83,5 @@ async function runPage(targets: Target[], fonts: FontToTry[]) {
     budgetMs: BUDGET_MS,
   }
   const files = fonts.flatMap((font, index) => ('file' in font ? [[`/font/${index}`, font.file]] : []))
-  let page: PageHandle | undefined
-  let timer: NodeJS.Timeout | undefined
-  try {
-    page = await openPage({
-      html: '<!doctype html><meta charset="utf-8">',
-      files: Object.fromEntries(files),
-    })
-    const late = new Promise<null>(resolve => {
-      timer = setTimeout(() => resolve(null), PAGE_MS)
-    })
-    const answer = page.evaluate(await callOf('fitFaces', ask)) as Promise<{ id: string; fits: FaceFit[] }[]>
-    return await Promise.race([answer, late])
-  } catch {
-    return null
-  } finally {
-    clearTimeout(timer)
-    await page?.close().catch(() => {})
-  }
+  return askLetterPage('fitFaces', ask, Object.fromEntries(files), PAGE_MS)
 }

@@ -2,7 +2,7 @@
 
 import type { FontAsk, FontPick } from '../../../../in-page/letters/fitFonts'
 import { largestFont } from '../../media/fontFile'
-import { callOf, openPage, type PageHandle } from '../link'
+import { askLetterPage } from '../letterPage'
 import { type OcrLine, recognize } from '../osHosts'
 import type { Area } from '../video/colorAreas'
 import type { MotionRegion } from '../video/motion'
@@ -190,22 +190,8 @@ async function runPage(lines: SeenLine[], fonts: FontCandidate[]): Promise<(Font
     room: ROOM,
     budgetMs: BUDGET_MS,
   }
-  let page: PageHandle | undefined
-  let timer: NodeJS.Timeout | undefined
-  try {
-    const files = Object.fromEntries(fonts.map(({ file }, index) => [`/font/${index}`, file]))
-    page = await openPage({ html: '<!doctype html><meta charset="utf-8">', files })
-    const late = new Promise<null>(resolve => {
-      timer = setTimeout(() => resolve(null), PAGE_MS)
-    })
-    const answer = page.evaluate(await callOf('fitFonts', ask)) as Promise<(FontPick | null)[]>
-    return await Promise.race([answer, late])
-  } catch {
-    return null // the lines stay without fonts
-  } finally {
-    clearTimeout(timer)
-    await page?.close().catch(() => {})
-  }
+  const files = Object.fromEntries(fonts.map(({ file }, index) => [`/font/${index}`, file]))
+  return askLetterPage('fitFonts', ask, files, PAGE_MS)
 }
 
 const hasAll = (text: string, has: (codePoint: number) => boolean) =>
