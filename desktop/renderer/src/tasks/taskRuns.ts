@@ -7,6 +7,7 @@ import { refreshCredits } from '../credits/credits'
 import { api } from '../state/api'
 import { getState, useStore } from '../state/appState'
 import { createStore } from '../state/createStore'
+import { readKept, writeKept } from '../state/kept'
 import { useProjects } from '../state/projects'
 import { isActive, useExports } from './exports'
 
@@ -20,13 +21,7 @@ const store = createStore<{ member: string | null; runs: readonly TaskRun[]; cle
   clearedMs: 0,
 })
 
-function clearedAt(member: string): number {
-  try {
-    return Number(localStorage.getItem(clearedKey(member))) || 0
-  } catch {
-    return 0 // a page that may not store anything shows every run
-  }
-}
+const clearedAt = (member: string) => Number(readKept(clearedKey(member))) || 0
 
 export async function loadTaskRuns() {
   const member = getState().member?.id
@@ -67,11 +62,7 @@ export function clearRuns() {
   const { member, runs } = store.get()
   if (!member || member !== getState().member?.id) return
   const clearedMs = Math.max(0, ...runs.map(({ endedAt }) => endedAt ?? 0))
-  try {
-    localStorage.setItem(clearedKey(member), String(clearedMs))
-  } catch {
-    // they come back with the next start
-  }
+  writeKept(clearedKey(member), clearedMs)
   store.set({ clearedMs })
 }
 
