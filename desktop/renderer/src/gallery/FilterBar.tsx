@@ -36,7 +36,7 @@ export function TagChip(props: {
       )}
     >
       <span className="min-w-0 truncate">{tag}</span>
-      <span className="tabular-nums opacity-60">{count}</span>
+      <span className="tabular-nums opacity-70">{count}</span>
     </button>
   )
 }

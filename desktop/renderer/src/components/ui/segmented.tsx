@@ -103,7 +103,9 @@ export function Segmented<Id extends string>(props: {
         >
           {option.icon ?? option.label}
           {option.detail !== undefined && (
-            <span className="text-muted-foreground tabular-nums">{option.detail}</span>
+            <span className={cn('tabular-nums', index === chosenIndex && 'text-foreground/75')}>
+              {option.detail}
+            </span>
           )}
         </button>
       ))}
