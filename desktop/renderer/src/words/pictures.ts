@@ -5,8 +5,8 @@ import { say } from './say'
 export const en = {
   pic: {
     pick: 'Choose a picture',
-    skipped: (names: string) =>
-      say`Not a readable picture: ${names}. It has to be a whole PNG, JPEG or WebP file.`,
+    skipped: (names: string) => say`Not a readable picture: ${names}`,
+    unreadable: (skipped: string) => say`${skipped}. It has to be a whole PNG, JPEG or WebP file.`,
     notHere: 'Picture not on this Mac',
     size: 'Size',
     tick: 'Select',
@@ -173,7 +173,8 @@ export const en = {
 export const zh: typeof en = {
   pic: {
     pick: '选择图片',
-    skipped: names => say`读不了的图片：${names}。需要完整的 PNG、JPEG 或 WebP 文件。`,
+    skipped: names => say`读不了的图片：${names}`,
+    unreadable: skipped => say`${skipped}。需要完整的 PNG、JPEG 或 WebP 文件。`,
     notHere: '图片不在这台电脑上',
     size: '大小',
     tick: '选上',

@@ -4,8 +4,8 @@ import { say } from './say'
 export const en = {
   pickVideo: 'Choose a video',
   addRunning: 'Adding effects',
-  skipped: (names: string) =>
-    say`Not a readable video: ${names}. It has to be a whole MP4, MOV, M4V, WebM or MKV file.`,
+  skipped: (names: string) => say`Not a readable video: ${names}`,
+  unreadable: (skipped: string) => say`${skipped}. It has to be a whole MP4, MOV, M4V, WebM or MKV file.`,
   folderClosed: (names: string) =>
     say`Couldn't add: ${names}. Is the disk of the projects folder full or write-protected?`,
   notHere: 'Video not on this Mac',
@@ -133,7 +133,8 @@ export const en = {
 export const zh: typeof en = {
   pickVideo: '选择视频',
   addRunning: '添加特效',
-  skipped: names => say`读不了的视频：${names}。需要完整的 MP4、MOV、M4V、WebM 或 MKV 文件。`,
+  skipped: names => say`读不了的视频：${names}`,
+  unreadable: skipped => say`${skipped}。需要完整的 MP4、MOV、M4V、WebM 或 MKV 文件。`,
   folderClosed: names => say`没能加进来：${names}。看看项目文件夹所在的磁盘是不是满了，或者不能写入。`,
   notHere: '视频不在这台电脑上',
   projectGone: name => say`「${name}」已经不在项目文件夹里了。`,

@@ -106,7 +106,7 @@ test('a picture project has its own words over those of a video, and one table o
   expect(picture.notHere).toBe('Picture not on this Mac')
   expect(picture.seg.find).toBe('Get elements')
   expect(picture.seg.back).toBe(en.seg.back)
-  expect(picture.skipped('a.txt')).toBe(en.skipped('a.txt'))
+  expect(picture.skipped('a.txt')).toBe('Not a readable video: a.txt')
 })
 
 test.each([

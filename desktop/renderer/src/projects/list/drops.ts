@@ -50,5 +50,6 @@ export function skippedText(t: Strings, tool: HubTab, { skipped, isFolderClosed 
   if (skipped.length === 0) return ''
   const names = skipped.join(', ')
   if (isFolderClosed) return t.folderClosed(names)
-  return (tool === 'pic' ? t.pic : t).skipped(names)
+  const words = tool === 'pic' ? t.pic : t
+  return words.unreadable(words.skipped(names))
 }
