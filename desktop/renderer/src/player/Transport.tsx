@@ -90,7 +90,10 @@ export function Transport(props: {
           <SwapIcon swap={soundLabel}>{clock.muted ? <VolumeX /> : <Volume2 />}</SwapIcon>
         </Button>
       )}
-      <div className="ml-auto flex min-w-0 items-center gap-2 pl-1">
+      {/* What is told there changes as the film plays: a long name is cut, and moves nothing below the bar. */}
+      <div
+        className={cn('ml-auto flex min-w-0 items-center gap-2 pl-1', info && 'min-w-40 flex-1 justify-end')}
+      >
         <Time clock={clock} uiId={uiId} />
         {info}
       </div>
