@@ -99,7 +99,7 @@ const changes = {
   write: (file, data) => [`write ${tidy(nameOf(file))}`, () => plain.writeSync(file, halfOf(data))],
   open: (file, flags) => writes(flags) && [`open ${tidy(file)}`],
   truncate: file => [`cut ${tidy(file)}`],
-  ftruncate: file => [`cut ${tidy(nameOf(file))}`],
+  ftruncate: (file, size) => [`cut ${tidy(nameOf(file))}`, () => plain.ftruncateSync(file, size)],
   rename: (from, to) => [`rename ${tidy(from)} to ${tidy(to)}`],
   mkdir: path => !plain.existsSync(path) && [`make ${tidy(path)}`],
   copyFile: (from, to) => [`copy to ${tidy(to)}`, () => halfCopy(from, to)],
@@ -163,7 +163,7 @@ fs.promises.open = async (file, flags, ...more) => {
   paths.set(handle.fd, file)
   for (const name of ['writeFile', 'write', 'appendFile'])
     handle[name] = watched(data => changes.write(handle.fd, data), handle[name])
-  handle.truncate = watched(() => changes.ftruncate(handle.fd), handle.truncate)
+  handle.truncate = watched(size => changes.ftruncate(handle.fd, size), handle.truncate)
   return handle
 }
 

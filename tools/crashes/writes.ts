@@ -116,7 +116,7 @@ export const kinds: Record<string, Kind> = {
     },
     weakAt: [before('rename projects.json.part to projects.json')],
   },
-  'a note is saved': fileIn('cut Plumcast/', ({ app, had, turn }, name) => {
+  'a note is saved': fileIn(amid('cut Plumcast/'), ({ app, had, turn }, name) => {
     const text = `Day ${turn}\n`.repeat(turn % 2 ? 1 : 5000)
     const dir = `Plumcast/${name}/`
     return {
@@ -128,7 +128,7 @@ export const kinds: Record<string, Kind> = {
       act: id => app.page.evaluate((id, text) => lumaquill.saveProjectDoc(id, text), id, text),
     }
   }),
-  'a file is added to a project': fileIn('rename Plumcast/', ({ app, film, turn }) => {
+  'a file is added to a project': fileIn(before('rename Plumcast/'), ({ app, film, turn }) => {
     const file = join(film, '..', `Rushes ${turn}.mp4`)
     cpSync(film, file)
     return {
@@ -142,7 +142,7 @@ export const kinds: Record<string, Kind> = {
         ),
     }
   }),
-  'a caption font is chosen': fileIn('write Plumcast/', ({ app, turn }) => {
+  'a caption font is chosen': fileIn(before('write Plumcast/'), ({ app, turn }) => {
     const choice = { family: `Font ${turn}`, from: 'system' as const }
     return {
       file: 'font.json',
@@ -304,7 +304,7 @@ export const kinds: Record<string, Kind> = {
 
 /** A write that gives a project a file. */
 function fileIn(
-  weakAt: string,
+  weakAt: ExactMoment,
   write: (
     round: Round,
     project: string,
@@ -319,7 +319,7 @@ function fileIn(
         after: { ...round.had, [`Plumcast/${name}/${file}`]: holding(holds) },
       }
     },
-    weakAt: [before(weakAt)],
+    weakAt: [weakAt],
   }
 }
 

@@ -44,8 +44,10 @@ export async function saveOver(dir: string, file: string, before: Buffer, text: 
 async function writeInPlace(file: string, content: Buffer) {
   const handle = await open(file, 'r+')
   try {
+    // Cut first: once the new text can be seen, somebody else may write theirs, which must keep its own length.
+    const { size } = await handle.stat()
+    await handle.truncate(Math.min(size, content.length))
     await handle.writeFile(content)
-    await handle.truncate(content.length)
     await handle.sync()
   } finally {
     await handle.close()

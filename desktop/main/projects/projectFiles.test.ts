@@ -102,8 +102,23 @@ test('saves that overlap end with the last text, and nothing stays beside the no
   expect(readdirSync(dir)).toEqual(['Clip.md', 'project.json', 'source'])
 })
 
+test('what another program writes right after a save keeps its length', async () => {
+  const { dir } = project({ 'Clip.md': 'old' })
+  const note = join(dir, 'Clip.md')
+  const saving = writeDoc(dir, 'a longer text')
+  const isSeen = () => readFileSync(note, 'utf8') === 'a longer text'
+  while (!isSeen()) {
+    await new Promise(setImmediate)
+    for (const endMs = performance.now() + 20; !isSeen() && performance.now() < endMs; ); // the save cannot go on meanwhile
+  }
+  writeFileSync(note, 'theirs')
+  await saving
+  expect(await readDoc(dir)).toBe('theirs')
+})
+
 test.each([
   { state: 'was not begun', now: 'the long old text', after: 'new' },
+  { state: 'had cut off the rest, and not written', now: 'the', after: 'new' },
   { state: 'had written, and not cut off the rest', now: 'new long old text', after: 'new' },
   { state: 'was done', now: 'new', after: 'new' },
   { state: 'was followed by another program’s', now: 'newer', after: 'newer' },
