@@ -231,6 +231,8 @@ const ProjectRow = memo(function ProjectRow(props: {
       onClick={() => openProject(project.id)}
       actions={<ProjectMenu project={project} uiId={`project-${project.id}-more`} />}
       attributes={{ ...projectItem(project, dir), 'data-flip': project.id }}
+      // Of hundreds of rows the browser lays out and draws only those that can be seen.
+      className="[content-visibility:auto]"
     >
       {missing && (
         <span role="img" aria-label={missingWords} title={missingWords} className="shrink-0 text-warning">
