@@ -79,9 +79,9 @@ test('cards get their pictures, and the motion test tells what moves', async () 
   const types = [{ class: 'a', name: 'A' }, second, { class: 'none' }]
   const { id, dir } = square('Moving', { effects: types }, 'Several types stay together in a group')
   writeJson(join(dir, 'content.json'), { cues: [cue('red'), { ...cue('blue'), class: 'b' }] })
-  effects.listEffects()
-  await vi.waitFor(() => expect(effects.listEffects()[0]?.stills).toHaveLength(2))
-  const [still] = effects.listEffects()[0]!.stills
+  await effects.listEffects()
+  await vi.waitFor(async () => expect((await effects.listEffects())[0]?.stills).toHaveLength(2))
+  const [still] = (await effects.listEffects())[0]!.stills
   expect(still).toMatchObject({ cls: 'a', file: 'preview/a.png', box: { y: 0 } })
   const { data, info } = await sharp(join(dir, still!.file)).raw().toBuffer({ resolveWithObject: true })
   expect([info.width, info.height, info.channels]).toEqual([101, 51, 4])

@@ -87,7 +87,7 @@ async function listing(name: string, isFirst: boolean): Promise<BenchRow> {
     writeEffectMeta(folder, { ...readMeta(folder), id: newId() })
   }
   let effects = open(root)
-  effects.listEffects()
+  await effects.listEffects()
   await new Promise(resolve => setTimeout(resolve, 2100)) // files this young are read again each time
   return {
     name,

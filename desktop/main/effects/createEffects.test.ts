@@ -41,7 +41,7 @@ test('a copy made in the file manager gets its own identity, whatever it is call
   expect(find(sale.id)?.name).toBe('Offer')
 })
 
-test('folders as people leave them', () => {
+test('folders as people leave them', async () => {
   const { start, put, library, root } = testLibrary()
   const { scan, listEffects, readGallery } = start()
   const broken = put('Broken')
@@ -53,7 +53,7 @@ test('folders as people leave them', () => {
   expect(dataOf(scan())).toEqual(['Broken'])
   writeFileSync(join(bare, 'content.json'), '{"cues": [{"class": "a", "lines": ["two words"]}, null]}')
 
-  const [first, second] = listEffects()
+  const [first, second] = await listEffects()
   expect(first).toMatchObject({ id: before, name: 'Broken', changed: false, unfinished: false })
   expect(first?.problems).toMatchObject([{ file: 'effect.json', line: 3 }])
   expect(second).toMatchObject({
@@ -73,7 +73,11 @@ test('folders as people leave them', () => {
 
   // What was readable once is shown for as long as the application runs.
   writeFileSync(join(bare, 'content.json'), '{')
-  expect(listEffects()[1]).toMatchObject({ cues: 2, problems: [{ file: 'content.json' }], changed: true })
+  expect((await listEffects())[1]).toMatchObject({
+    cues: 2,
+    problems: [{ file: 'content.json' }],
+    changed: true,
+  })
   expect(readGallery(second!.id)?.content).toContain('two words')
   expect(start().readGallery(second!.id)).toMatchObject({ content: '', problems: [{ file: 'content.json' }] })
   rmSync(root, { recursive: true })
@@ -141,8 +145,8 @@ test('a changed effect is built once, a failing one not again until something ch
   expect((await next.ensureBuilt(headline)).ok).toBe(true)
   expect(next.effectAtDir(headline)?.version).toBe(built)
   rmSync(join(library, 'Headline', 'live'), { recursive: true })
-  expect(effects.listEffects()[0]?.version).toBe('-')
-  await vi.waitFor(() => expect(effects.listEffects()[0]?.version).not.toBe('-'))
+  expect((await effects.listEffects())[0]?.version).toBe('-')
+  await vi.waitFor(async () => expect((await effects.listEffects())[0]?.version).not.toBe('-'))
   expect(await effects.buildEffect(join(library, 'nowhere'))).toEqual({
     ok: false,
     errors: ['no such effect'],
@@ -160,15 +164,15 @@ test('a font that the library brings is no change by the member', async () => {
       JSON.stringify({ name, tokens: { a: { file: 'fonts/Anton-Regular.ttf' } } }),
     )
   template('adopted')
-  const isChanged = () => effects.listEffects()[0]?.changed
-  expect([isChanged(), effects.effectDir(id)]).toEqual([false, null])
+  const isChanged = async () => (await effects.listEffects())[0]?.changed
+  expect([await isChanged(), effects.effectDir(id)]).toEqual([false, null])
   await effects.ensureBuilt(dir)
-  expect([existsSync(join(dir, 'public/fonts/Anton-Regular.ttf')), isChanged()]).toEqual([true, false])
+  expect([existsSync(join(dir, 'public/fonts/Anton-Regular.ttf')), await isChanged()]).toEqual([true, false])
 
   rmSync(join(dir, 'public'), { recursive: true })
   template('edited')
   await effects.ensureBuilt(dir)
-  expect(isChanged()).toBe(true)
+  expect(await isChanged()).toBe(true)
 })
 
 test('pages get the player, its fonts and its pictures, and nothing else', async () => {
@@ -211,10 +215,10 @@ test('an effect finds its fonts and pictures again after its effect.json was bro
   const record = readFileSync(join(dir, 'effect.json'))
   writeFileSync(join(dir, 'effect.json'), '{,')
   const { listEffects, buildEffect, galleryResponse } = start()
-  const standIn = listEffects()[0]!.id
+  const standIn = (await listEffects())[0]!.id
   expect(await buildEffect(standIn)).toEqual({ ok: true, errors: [] })
   writeFileSync(join(dir, 'effect.json'), record)
-  expect(listEffects()[0]!.id).toBe(id)
+  expect((await listEffects())[0]!.id).toBe(id)
   const page = await galleryResponse({ path: `/${id}/live/index.html`, range: null })
   expect(page.body).toContain(`"/${id}/public"`)
   expect(page.body).not.toContain(standIn)
@@ -270,7 +274,7 @@ test('copies, new names, removals and groups', async () => {
   expect(effects.scan()).toEqual([])
 })
 
-test('made effects wait in their project until they are saved', () => {
+test('made effects wait in their project until they are saved', async () => {
   const { start, put, projectFolders } = testLibrary()
   const effects = start()
   const made = (project: string) => ({ origin: { kind: 'made' as const, project }, meta: { unsaved: true } })
@@ -280,20 +284,20 @@ test('made effects wait in their project until they are saved', () => {
     put('Own', made('howto_pic')),
   ]
   projectFolders.set('p_1', '/somewhere')
-  const unsaved = () => effects.listEffects().map(view => view.unsaved)
-  expect(unsaved()).toEqual([true, false, false])
+  const unsaved = async () => (await effects.listEffects()).map(view => view.unsaved)
+  expect(await unsaved()).toEqual([true, false, false])
   expect(effects.unsavedOf('p_1').map(effect => effect.id)).toEqual([kept.id])
   expect([effects.isHowtoEffect(own.id), effects.isHowtoEffect(kept.id)]).toEqual([true, false])
   expect(effects.saveToMine([kept.id, lost.id, 7])).toEqual([kept.id, lost.id])
-  expect([effects.saveToMine([kept.id]), unsaved()]).toEqual([[], [false, false, false]])
+  expect([effects.saveToMine([kept.id]), await unsaved()]).toEqual([[], [false, false, false]])
 
   expect(effects.setEffectSection(kept.id, 'other')).toBe(false)
   expect(effects.setEffectSection(kept.id, 'subtitle')).toBe(true)
-  expect(effects.listEffects('en')[0]).toMatchObject({
+  expect((await effects.listEffects('en'))[0]).toMatchObject({
     section: 'subtitle',
     origin: { kind: 'made', project: 'p_1' },
   })
-  expect(effects.listEffects('fr') && effects.pageLanguage()).toBe('en')
+  expect((await effects.listEffects('fr')) && effects.pageLanguage()).toBe('en')
 })
 
 test('an effect whose files begin with a byte order mark is changed like any other', async () => {
@@ -304,7 +308,7 @@ test('an effect whose files begin with a byte order mark is changed like any oth
     writeFileSync(file, `\uFEFF${readFileSync(file, 'utf8')}`)
   }
   const effects = start()
-  expect(effects.listEffects()).toMatchObject([{ id, problems: [] }])
+  expect(await effects.listEffects()).toMatchObject([{ id, problems: [] }])
   expect(await effects.ensureBuilt(dir)).toEqual({ ok: true, errors: [] })
   expect(effects.saveToMine([id])).toEqual([id])
   expect(effects.setEffectSection(id, 'subtitle')).toBe(true)

@@ -9,6 +9,7 @@ import { HOWTO } from '../../../shared/projectIds'
 import type { NamesLanguage } from '../../bridge/account'
 import type { EffectView, GalleryRead } from '../../bridge/effects'
 import type { Shell } from '../../shell/shell'
+import { breather } from '../base/breather'
 import { succeeds } from '../base/report'
 import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
 import type { Runner } from '../jobs/exportQueue'
@@ -174,10 +175,13 @@ export function createEffects(deps: EffectsDeps) {
     else if (effects.some(({ dir }) => typesOf(readTexts(dir)).length > 1)) settling.settleAtRest()
   })
 
-  function listEffects(names?: unknown): EffectView[] {
+  async function listEffects(names?: unknown): Promise<EffectView[]> {
     if (names === 'zh' || names === 'en') language = names
     const listed: object[] = []
-    const views = index.scan().map(effect => {
+    const views: EffectView[] = []
+    const breathe = breather(30) // the page asks for its projects at the same moment
+    for (const effect of index.scan()) {
+      await breathe()
       const look = lookAt(effect.dir)
       const need = builds.buildNeeded(effect, look)
       const view = viewOf(effect, look, need)
@@ -187,8 +191,8 @@ export function createEffects(deps: EffectsDeps) {
         scheduleDescribe(effect, view, look)
       }
       if (isListed(view)) listed.push(listEntry(view, look))
-      return view
-    })
+      views.push(view)
+    }
     list.sendList(listed)
     return views
   }

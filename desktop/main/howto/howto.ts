@@ -96,12 +96,12 @@ export function createHowto({ sampleDir, userDataDir, projects, effects }: Howto
   }
 
   async function removeEffects({ keepSaved }: { keepSaved: boolean }) {
-    for (const { id } of effects.listEffects()) {
+    for (const { id } of await effects.listEffects()) {
       const effect = effects.find(id)
       if (effect?.origin.kind !== 'made' || effect.origin.project !== HOWTO) continue
       if (effect.unsaved || !keepSaved) await rm(effect.dir, REMOVE_TRIES)
     }
-    effects.listEffects()
+    await effects.listEffects()
   }
 
   const hasStyles = () => existsSync(resultFile) && readStyles(folder).length > 0

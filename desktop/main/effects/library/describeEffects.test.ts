@@ -41,7 +41,7 @@ function describedLibrary() {
     return dir
   }
   const list = async () => {
-    effects.listEffects('en')
+    await effects.listEffects('en')
     await new Promise(setImmediate)
     return asked.map(({ prompt }) => prompt.replace('Describe ', ''))
   }

@@ -57,7 +57,7 @@ test('an effect of several types becomes a group of those that are used', async 
 
   expect(effects.effectDir(single.id)).toBe(single.dir)
   expect(readJson(join(single.dir, 'template.json'))).toMatchObject({ effects: [{ class: 'c' }] })
-  expect(effects.listEffects().map(view => [view.name, view.effects])).toEqual([
+  expect((await effects.listEffects()).map(view => [view.name, view.effects])).toEqual([
     ...[
       ['Grouped', 3],
       ['Big-title', 1],
@@ -141,7 +141,7 @@ test('effects of earlier versions move into the library with what the member cha
     cues: [{ text: 'mine' }, { text: 'old' }],
   })
   expect(readFileSync(join(library, 'Title', 'live', 'index.html'), 'utf8')).toContain(`"/${id}/public"`)
-  expect(effects.listEffects().map(view => [view.name, view.changed])).toEqual([
+  expect((await effects.listEffects()).map(view => [view.name, view.changed])).toEqual([
     ['Here already', false],
     ['Title', true],
   ])
@@ -156,7 +156,9 @@ test('one that cannot move yet is played from where it is', async () => {
   rmSync(root, { recursive: true })
   writeFileSync(root, 'no folder') // the disk with the member's work is away
   const effects = start({ rootReady: () => false })
-  expect(effects.listEffects()).toMatchObject([{ id, name: 'Title', legacy: true, build: { state: 'none' } }])
+  expect(await effects.listEffects()).toMatchObject([
+    { id, name: 'Title', legacy: true, build: { state: 'none' } },
+  ])
   const cue = cueOf('b', 1, { text: 'new' })
   expect([effects.saveGalleryCue(id, cueOf('z')), effects.saveGalleryCue(id, cue)]).toEqual([false, true])
   expect(JSON.parse(effects.readGallery(id)!.content).cues).toMatchObject([{ text: 'mine' }, { text: 'new' }])

@@ -80,7 +80,7 @@ test('an effect travels from one computer to another', async () => {
     id,
   })
   expect(fractions).toEqual([0.99])
-  const [view] = others.listEffects()
+  const [view] = await others.listEffects()
   expect(view).toMatchObject({
     id,
     name: 'Title',
