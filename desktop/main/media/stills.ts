@@ -109,8 +109,9 @@ async function extract(file: string, folder: string, how: Extraction, stills: Vi
     ...(await shownPicture(file, signal, { width: maxEdge, height: maxEdge })),
     AS_JPEG,
   ]
-  // Sizing a still takes less than sharing it out to threads. The colours of HDR are real work.
-  const threads = facts.picture.hdr ? [] : ['-filter_threads', '1', '-threads', '2']
+  // The decoder waits while a still is sized. A few threads shorten that; more only take the cores from it, unless
+  // there are colours of HDR to work out.
+  const threads = facts.picture.hdr ? [] : ['-filter_threads', '3', '-threads', '2']
   const output = ['-fps_mode', 'vfr', ...threads, '-q:v', String(quality), '%05d.jpg']
   const input = ['-y', '-loglevel', 'error', ...seek, '-i', resolve(file), ...pictureStream(facts)]
   const args = [...input, '-vf', filters.join()]
