@@ -122,8 +122,11 @@ function bringIntoSight(row: HTMLElement): () => void {
   return release
 }
 
-/** An hour of talk has more than a thousand lines: those far out of sight are not made until they come near. */
-const BLOCK = 15
+/**
+ * An hour of talk has more than a thousand lines: those far out of sight are not made until they come near. About so
+ * many are in sight at the top, and more could not be made within one frame.
+ */
+const BLOCK = 10
 /** Of a line of two rows. */
 const ROW_REM = 3.5
 
@@ -138,14 +141,11 @@ const LineBlock = memo(function LineBlock(props: BlockProps) {
   const { lines, isFirst, result, drawn, library, current, stop, onPlay, onStyle } = props
   const list = useRef<HTMLUListElement>(null)
   const isNear = useNear(list) || isFirst || stop !== undefined
+  const height = `${lines.length * ROW_REM}rem`
   return (
     <ul
       ref={list}
-      style={{
-        contentVisibility: 'auto',
-        containIntrinsicHeight: `auto ${lines.length * ROW_REM}rem`,
-        ...(!isNear && { height: `${lines.length * ROW_REM}rem` }),
-      }}
+      style={isNear ? { contentVisibility: 'auto', containIntrinsicHeight: `auto ${height}` } : { height }}
     >
       {isNear &&
         lines.map(line => (

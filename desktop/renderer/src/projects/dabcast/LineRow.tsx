@@ -95,9 +95,9 @@ export const LineRow = memo(function LineRow(props: LineRowProps) {
         aria-label={`${t.addToChat}: ${time} ${line.text}`}
         title={t.addToChat}
         onClick={() => addChip({ kind: 'line', id: line.id, label: labelOf() })}
-        className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+        className="group/chat"
       >
-        <MessageSquarePlus />
+        <MessageSquarePlus className="hidden group-hover:block group-focus-visible/chat:block" />
       </Button>
       {isOpen === null ? (
         styleButton
