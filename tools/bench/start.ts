@@ -29,12 +29,15 @@ export const rows: BenchRows = [
     return {
       name: 'Start to window',
       unit: 's',
+      rounds: 15,
       async ours() {
         let app: Awaited<ReturnType<typeof startApp>> | undefined
         const taken = await seconds(async () => {
           // By its entry: installed copies don't look for something to build.
           const entry = join(buildDir, 'core/main.js')
-          app = await startApp({ home, entry, env: { LUMAQUILL_SERVER: server.address } })
+          // Where a machine names further certificates, Node reads all that it knows before our first line: 80 ms.
+          const env = { LUMAQUILL_SERVER: server.address, NODE_EXTRA_CA_CERTS: '' }
+          app = await startApp({ home, entry, env })
           await app.page.evaluate(SIGN_IN_SHOWN)
         })
         await app?.close()
