@@ -1,4 +1,5 @@
 // The order of a folder's entries, and the view and order that every folder keeps.
+import { textOrder } from '../../shared/textOrder'
 import type { FolderEntry } from './entries'
 
 export const FOLDER_VIEWS = ['icon', 'list', 'column'] as const
@@ -17,12 +18,11 @@ export const nextFolderSort = (sort: FolderSort | null, column: FolderSortColumn
   ascending: column === sort?.column ? !sort.ascending : FIRST_ASCENDING[column],
 })
 
-// One collator for all: comparing with options makes a new one for each pair, twenty times slower.
-const NAMES = new Intl.Collator('en', { numeric: true, sensitivity: 'base' })
+const byName = textOrder('en', { numeric: true, sensitivity: 'base' })
 
 /** file2 before file10, A.txt before a.txt; never 0 for two different names. */
 export function compareNames(left: string, right: string): number {
-  const order = NAMES.compare(left, right)
+  const order = byName(left, right)
   if (order !== 0 || left === right) return order
   return left < right ? -1 : 1
 }

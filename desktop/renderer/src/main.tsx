@@ -6,10 +6,10 @@ import { publishAdminHost } from './admin/adminHost'
 import { clickOnce } from './components/ui/doubleClicks'
 import { pressOnce } from './components/ui/heldKeys'
 import { Toaster2 } from './components/ui/toaster'
-import { isWindows } from './lib/platform'
+import { system } from './lib/platform'
 import './styles.css'
 
-document.documentElement.classList.toggle('windows', isWindows)
+document.documentElement.classList.add(system)
 publishAdminHost()
 pressOnce()
 clickOnce()

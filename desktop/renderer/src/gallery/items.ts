@@ -1,8 +1,10 @@
 // One list of effects for every screen: what is installed on this computer and what the server's collection offers
 // beside it, in the language of the interface.
+
 import { EFFECT_ID, type EffectSection } from '../../../../shared/effectFormat'
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
 import type { Preview } from '../../../../shared/server/collection'
+import { textOrder } from '../../../../shared/textOrder'
 import { type Language, standardIn, standardOf } from '../../../../shared/vocabulary'
 import type { EffectView } from '../../../bridge/effects'
 import { wordsOfEffect } from '../effects/effectWords'
@@ -223,7 +225,7 @@ function keptItem(source: object, of: readonly unknown[], make: () => GalleryIte
 }
 
 /** "Title 3" comes before "Title 29". */
-export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
+export const compareTexts = textOrder(undefined, { numeric: true })
 
 function madeOf({ server, installed, hidden }: Sources): Made {
   const language = langNow()
