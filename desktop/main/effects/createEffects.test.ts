@@ -87,6 +87,23 @@ test('folders as people leave them', async () => {
   expect(scan()).toEqual([])
 })
 
+test('an older listing never ends after a newer one', async () => {
+  const { start, put } = testLibrary()
+  const [, ...deleted] = ['A', 'B', 'C', 'D', 'E'].map(name => put(name))
+  const { listEffects } = start()
+  // As in a large library: other work gets its turn before each effect.
+  let nowMs = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (nowMs += 100))
+  const counts: number[] = []
+  const list = async () => counts.push((await listEffects()).length)
+  const older = list()
+  await new Promise(setImmediate)
+  for (const { dir } of deleted) rmSync(dir, { recursive: true })
+  await Promise.all([older, list()])
+  clock.mockRestore()
+  expect(counts).toEqual([5, 1])
+})
+
 test('a changed effect is built once, a failing one not again until something changes', async () => {
   const { start, put, change, pushed, library } = testLibrary()
   const effects = start()

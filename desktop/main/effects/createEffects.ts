@@ -12,6 +12,7 @@ import type { Shell } from '../../shell/shell'
 import { breather } from '../base/breather'
 import { succeeds } from '../base/report'
 import type { CallServer, ServerFile, UploadServer } from '../base/serverCall'
+import { slots } from '../base/turns'
 import type { Runner } from '../jobs/exportQueue'
 import type { Projects } from '../projects/createProjects'
 import { createTrackDrawing } from './drawing/drawTrack'
@@ -175,8 +176,14 @@ export function createEffects(deps: EffectsDeps) {
     else if (effects.some(({ dir }) => typesOf(readTexts(dir)).length > 1)) settling.settleAtRest()
   })
 
-  async function listEffects(names?: unknown): Promise<EffectView[]> {
+  // One at a time: the server keeps the list that it was sent last.
+  const inListingTurn = slots(1)
+  function listEffects(names?: unknown): Promise<EffectView[]> {
     if (names === 'zh' || names === 'en') language = names
+    return inListingTurn(listNow)
+  }
+
+  async function listNow(): Promise<EffectView[]> {
     const listed: object[] = []
     const views: EffectView[] = []
     const breathe = breather(30) // the page asks for its projects at the same moment
