@@ -1,4 +1,4 @@
-const PRESSED = 'button, a[href], [role^=menuitem], [role=option]'
+import { PRESSABLE, pressedBy } from './pressedBy'
 
 const nameOf = (element: Element) =>
   element.getAttribute('data-ui-id') ?? element.getAttribute('aria-label') ?? element.textContent
@@ -12,13 +12,12 @@ export function clickOnce() {
   addEventListener(
     'click',
     event => {
-      const [target] = event.composedPath()
-      const button = target instanceof Element ? target.closest(PRESSED) : null
+      const button = pressedBy(event)
       if (event.detail < 2 || !first) {
         first = {
           button,
           name: button && nameOf(button),
-          there: new Set(document.querySelectorAll(PRESSED)),
+          there: new Set(document.querySelectorAll(PRESSABLE)),
         }
         return
       }

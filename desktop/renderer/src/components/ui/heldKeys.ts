@@ -1,4 +1,4 @@
-const PRESSED = 'button, a[href], [role^=menuitem], [role=option]'
+import { pressedBy } from './pressedBy'
 
 /**
  * Browsers take a key that is held down for many presses. The second would already answer the menu or the question that
@@ -9,8 +9,7 @@ export const pressOnce = () =>
     'keydown',
     event => {
       if (!event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return
-      const [target] = event.composedPath()
-      if (target instanceof Element && target.closest(PRESSED)) event.preventDefault()
+      if (pressedBy(event)) event.preventDefault()
     },
     true,
   )
