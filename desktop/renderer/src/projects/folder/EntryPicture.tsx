@@ -1,6 +1,6 @@
 // How a file or folder looks: its own picture, or a sign of its kind.
 import { File, FileImage, FilePlay, FileText, Folder, type LucideIcon } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import {
   type FolderEntry,
@@ -28,7 +28,6 @@ const PICTURE: Record<Size, string> = {
 
 export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }) {
   const kind = folderKind(entry)
-  const Icon = ICONS[kind]
   // Not every picture can be drawn here: HEIC, or one that is damaged.
   const [broken, setBroken] = useState<string>()
   const isDrawn = kind === 'image' || (kind === 'folder' && size !== 'sm')
@@ -45,6 +44,13 @@ export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }
         className={cn('shrink-0', PICTURE[size])}
       />
     )
+  return <KindSign kind={kind} extension={folderExtension(entry.name)} size={size} />
+}
+
+/** Stays as it is when a search brings another file of its kind into its place. */
+const KindSign = memo(function KindSign(props: { kind: FolderKind; extension: string; size: Size }) {
+  const { kind, extension, size } = props
+  const Icon = ICONS[kind]
   if (size === 'sm')
     return (
       <Icon className={cn('size-4 shrink-0', kind === 'folder' ? FOLDER_LOOK : 'text-muted-foreground')} />
@@ -60,8 +66,8 @@ export function EntryPicture({ entry, size }: { entry: FolderEntry; size: Size }
     >
       <Icon strokeWidth={1.5} className={size === 'lg' ? 'size-5' : 'size-9'} />
       <span className={cn('max-w-full truncate font-bold', size === 'lg' ? 'text-[9px]' : 'text-xs')}>
-        {folderExtension(entry.name) || ' '}
+        {extension || ' '}
       </span>
     </span>
   )
-}
+})

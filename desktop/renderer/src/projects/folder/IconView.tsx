@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { memo, type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../../../../../kits/cn'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
 import { DROP_LINE } from '../../../../../kits/folder/itemDrag'
@@ -54,42 +54,49 @@ export function IconView(
           paddingBottom: rows.afterPx,
         }}
       >
-        {items.slice(rows.first * columns, rows.end * columns).map((entry, index) => {
-          const isPicked = picked.has(entry.path)
-          return (
-            <button
-              // Each letter of a search brings other entries: making them all anew takes far longer than renaming these.
-              key={isSearching ? rows.first * columns + index : entry.path}
-              type="button"
-              title={entry.path}
-              {...itemProps(entry)}
-              {...entryMarks(entry, root, picked.has(entry.path))}
-              className={cn(
-                'flex flex-col items-center gap-1 self-start rounded-lg px-1 pt-1',
-                ITEM_FOCUS,
-                DROP_LINE.x,
-              )}
-            >
-              <span
-                className={cn(
-                  'flex size-18 items-center justify-center rounded-lg',
-                  isPicked && 'bg-foreground/7',
-                )}
-              >
-                <EntryPicture entry={entry} size="lg" />
-              </span>
-              <span
-                className={cn(
-                  'line-clamp-2 max-w-full break-all rounded px-1 text-center text-xs leading-4',
-                  isPicked && SELECTED,
-                )}
-              >
-                {entry.name}
-              </span>
-            </button>
-          )
-        })}
+        {items.slice(rows.first * columns, rows.end * columns).map((entry, index) => (
+          <Cell
+            // Each letter of a search brings other entries: making them all anew takes far longer than renaming these.
+            key={isSearching ? rows.first * columns + index : entry.path}
+            entry={entry}
+            isPicked={picked.has(entry.path)}
+            root={root}
+            itemProps={itemProps}
+          />
+        ))}
       </div>
     </div>
   )
 }
+
+type CellProps = Pick<ExplorerView, 'root' | 'itemProps'> & { entry: FolderEntry; isPicked: boolean }
+
+const Cell = memo(function Cell({ entry, isPicked, root, itemProps }: CellProps) {
+  return (
+    <button
+      type="button"
+      title={entry.path}
+      {...itemProps(entry)}
+      {...entryMarks(entry, root, isPicked)}
+      className={cn(
+        'flex flex-col items-center gap-1 self-start rounded-lg px-1 pt-1',
+        ITEM_FOCUS,
+        DROP_LINE.x,
+      )}
+    >
+      <span
+        className={cn('flex size-18 items-center justify-center rounded-lg', isPicked && 'bg-foreground/7')}
+      >
+        <EntryPicture entry={entry} size="lg" />
+      </span>
+      <span
+        className={cn(
+          'line-clamp-2 max-w-full break-all rounded px-1 text-center text-xs leading-4',
+          isPicked && SELECTED,
+        )}
+      >
+        {entry.name}
+      </span>
+    </button>
+  )
+})
