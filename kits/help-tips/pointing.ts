@@ -110,6 +110,7 @@ function show(first: Element, findAgain: () => Element | undefined, onHit: () =>
         return
       }
       control = other
+      scrollTo() // its screen is new, and begins at the top
     }
     goneSinceMs = null
     const behind = isBehind(control)
