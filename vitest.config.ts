@@ -3,6 +3,9 @@ import { defineConfig } from 'vitest/config'
 
 const frameworkFile = (name: string) => fileURLToPath(new URL(`./film/${name}.ts`, import.meta.url))
 
+// From version 25 on Node has a `localStorage` of its own, which would hide that of the tests' page.
+const NO_STORAGE = '--no-experimental-webstorage'
+
 export default defineConfig({
   resolve: {
     alias: { '@remotion/player': frameworkFile('remotionPlayer'), remotion: frameworkFile('remotion') },
@@ -13,6 +16,7 @@ export default defineConfig({
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
     setupFiles: ['tests/patience.ts'],
+    execArgv: process.allowedNodeEnvironmentFlags.has(NO_STORAGE) ? [NO_STORAGE] : [],
     projects: [
       {
         extends: true,
