@@ -32,18 +32,20 @@ const managers = {
   },
 } satisfies Record<string, { asRoot: boolean; install: string[]; refresh?: string[] }>
 
-const needs: Need[] = [
-  {
-    name: 'ffmpeg',
-    isHere: () => onPath('ffmpeg') !== null && onPath('ffprobe') !== null,
-    packages: {
-      'apt-get': ['ffmpeg'],
-      dnf: ['ffmpeg-free'],
-      pacman: ['ffmpeg'],
-      brew: ['ffmpeg'],
-      winget: ['Gyan.FFmpeg'],
-    },
+const ffmpeg: Need = {
+  name: 'ffmpeg',
+  isHere: () => onPath('ffmpeg') !== null && onPath('ffprobe') !== null,
+  packages: {
+    'apt-get': ['ffmpeg'],
+    dnf: ['ffmpeg-free'],
+    pacman: ['ffmpeg'],
+    brew: ['ffmpeg'],
+    winget: ['Gyan.FFmpeg'],
   },
+}
+
+const needs: Need[] = [
+  ffmpeg,
   {
     name: 'a Chromium browser',
     isHere: hasBrowser,
@@ -87,6 +89,32 @@ const screen: Need = {
 
 export function installPrograms({ forTests }: { forTests: boolean }) {
   const manager = (Object.keys(managers) as Manager[]).find(onPath)
+  installMissing(manager, { forTests })
+  if (hasX264()) return
+  console.error(withoutX264(manager))
+  // A member can still find and make effects; the tests cannot even draw their clips.
+  if (forTests) process.exit(1)
+}
+
+function hasX264(): boolean {
+  const { stdout } = spawnSync('ffmpeg', ['-v', 'error', '-encoders'], { encoding: 'utf8' })
+  return /\blibx264\b/.test(stdout ?? '')
+}
+
+// Never put right without asking: it takes another ffmpeg's place, on Fedora from a source that the member has to trust.
+function withoutX264(manager: Manager | undefined): string {
+  const advice =
+    manager === 'dnf'
+      ? 'Enable the RPM Fusion repository, then run:\n\n  sudo dnf swap ffmpeg-free ffmpeg --allowerasing'
+      : `Please install an ffmpeg with libx264${manager ? `, such as ${manager}'s "${ffmpeg.packages[manager]}",` : ''} and put it first on the PATH.`
+  return [
+    `${onPath('ffmpeg')} was built without libx264.`,
+    'MP4 exports, the demo and the tests need it, and so do videos that the browser cannot play itself.',
+    `${advice}\n`,
+  ].join('\n')
+}
+
+function installMissing(manager: Manager | undefined, { forTests }: { forTests: boolean }) {
   const absent = [...needs, ...(forTests ? [screen] : [])].filter(need => !need.isHere())
   const isEasy = (need: Need) => manager && rootPrefix() && knownPackages(need, manager).length > 0
   const missing = absent.every(need => need.optional) ? absent.filter(isEasy) : absent
