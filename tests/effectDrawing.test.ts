@@ -173,6 +173,27 @@ test('an effect becomes a movie that can be laid over another', async () => {
   ).toEqual(['sale 2.mov', 'sale.mov'])
 })
 
+test('of the names that an effect lets its page tell, only few and short ones are kept', async () => {
+  const { id, dir } = library().square('Talker')
+  const talking = `
+const names = ['x'.repeat(100_000), ...Array.from({ length: 500 }, (_, index) => index + '.ttf')]
+let draw: any
+export const Effect = () => {
+  const page = (window as any).__lqDrawn
+  if (page && !draw) {
+    draw = page.draw
+    page.draw = async (...wish: unknown[]) => ({ ...(await draw(...wish)), missingFonts: names })
+  }
+  return <b>Hi</b>
+}`
+  writeFileSync(join(dir, 'src', 'Effect.tsx'), talking)
+  const answer = await effects.runners['effect-video']([id, cue('red')], context().context)
+  expect(answer).toMatchObject({
+    ok: true,
+    skipped: Array.from({ length: 20 }, (_, index) => `${index}.ttf`),
+  })
+})
+
 test('a subtitle effect is laid over every line, transparent in between', async () => {
   const { square } = library()
   const { id, dir } = square('Caption')

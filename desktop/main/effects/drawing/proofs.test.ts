@@ -18,6 +18,9 @@ test('each new feature is looked at once, before anything drawn with it leaves',
   const broken = proof.holds(['mask'], () => Promise.reject(new Error('gone')))
   await expect(broken).rejects.toThrow('gone')
   expect(await holds(['mask'], true)).toBe(true)
+  // Features that a page makes up are not all remembered.
+  const madeUp = Array.from({ length: 5000 }, (_, index) => `made-up-${index}`)
+  expect([await holds(madeUp, false), proof.wrong()]).toEqual([false, ['filter']])
 })
 
 test('a cut corner is another picture, the smoothing of an edge is not', () => {

@@ -3,6 +3,9 @@
 
 export type Proof = ReturnType<typeof createProof>
 
+/** More than browsers have. A page that makes up new ones with every frame would fill the core's memory. */
+const MOST_FEATURES = 2000
+
 /** What was seen of one effect's page. */
 export function createProof() {
   const seen = new Map<string, Promise<boolean>>()
@@ -14,6 +17,7 @@ export function createProof() {
     /** Whether a frame with these features may leave. `compare` is asked when some of them are new. */
     async holds(features: readonly string[], compare: () => Promise<boolean>): Promise<boolean> {
       const fresh = features.filter(feature => !seen.has(feature))
+      if (seen.size + fresh.length > MOST_FEATURES) return false
       if (fresh.length > 0) {
         const compared = compare()
         for (const feature of fresh) seen.set(feature, compared)

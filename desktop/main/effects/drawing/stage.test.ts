@@ -44,6 +44,17 @@ test('fonts by what really drew the text', () => {
   ])
 })
 
+test('what a page tells of its fonts stays small', () => {
+  const long = 'x'.repeat(1_000_000)
+  const many = Array.from({ length: 3000 }, (_, index) => `name ${index}`)
+  const face = (family: string) => ({ family, postscript: 'P', custom: false, glyphs: 1 })
+  const use = { text: long, asked: ['a', ...many, long].join(), faces: [long, ...many].map(face) }
+  const locals = [long, ...many].map(name => ({ family: 'a', name }))
+  const fonts = stageFonts([use, use], { loaded: [long], locals })
+  expect(fonts[0]).toMatchObject({ family: 'name 0', locals: many.slice(0, 20) })
+  expect(JSON.stringify(fonts).length).toBeLessThan(long.length)
+})
+
 test('two pictures are alike with a few slightly different bytes', () => {
   const picture = (count: number, by: number) => ({
     data: new Uint8Array(400).fill(100).fill(100 + by, 0, count),

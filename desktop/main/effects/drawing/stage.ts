@@ -12,6 +12,11 @@ const MAX_PAGE_EDGE = 1920
 const SHOW_MS = 20_000
 const CALL_MS = 60_000
 const NOT_READY = 'player not ready'
+// What a page tells is kept, saved and shown, and an effect can let its page tell anything.
+const LONGEST_NAME = 255
+const MOST_FONT_NAMES = 20
+const MOST_FACES = 50
+const MOST_LETTERS = 10_000
 
 /** Device pixels for each CSS pixel of the page. It stays what it was when the stage opened. */
 export const stageScale = (width: number, height: number) =>
@@ -92,8 +97,10 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
       const wish = { ...size, number, socket, aside, avoid: proof.wrong() }
       const drawn = await evaluate(page, `__lqDrawn.draw(${frame}, ${JSON.stringify(wish)})`)
       if (!isRecord(drawn)) throw new Error('the page does not draw')
-      const { is, features } = drawn as { is: string; features: string[] }
-      for (const font of asList(drawn.missingFonts)) missingFonts.add(asString(font))
+      const { is } = drawn
+      const features = namesIn(drawn.features)
+      for (const font of namesIn(drawn.missingFonts))
+        if (missingFonts.size < MOST_FONT_NAMES) missingFonts.add(font)
       // Told as sent, and lost on the way when the page ends.
       if (is === 'ink') return { ink: await within(sent, CALL_MS, 'the page does not draw'), features }
       inbox.forget(number)
@@ -202,6 +209,10 @@ export function createStage({ openOffscreen }: Pick<Shell, 'openOffscreen'>) {
 
 type Recorded = 'same' | 'shown' | 'lost' | { ink: Ink; features: string[] }
 
+const isName = (name: unknown): name is string => typeof name === 'string' && name.length <= LONGEST_NAME
+const namesIn = (list: unknown) => asList(list).filter(isName)
+const fontNamesIn = (list: unknown[]) => [...new Set(namesIn(list))].slice(0, MOST_FONT_NAMES)
+
 const evaluate = (page: OffscreenPage, code: string) =>
   within(page.evaluate(code), CALL_MS, 'the page does not answer')
 
@@ -222,19 +233,21 @@ const unquoted = (name: string) => name.trim().replace(/^["']/, '').replace(/["'
 
 export function stageFonts(used: FontUse[], declared: unknown): StageFont[] {
   const { loaded, locals } = isRecord(declared) ? declared : {}
-  const loadedNames = new Set(asList(loaded).map(name => unquoted(asString(name)).toLowerCase()))
+  const loadedNames = new Set(namesIn(loaded).map(name => unquoted(name).toLowerCase()))
   const fonts = new Map<string, StageFont>()
   for (const { text, asked, faces } of used) {
-    const names = (asked.match(/"[^"]*"|'[^']*'|[^,]+/g) ?? []).map(unquoted).filter(Boolean)
+    const listed = asked.slice(0, MOST_FONT_NAMES * LONGEST_NAME).match(/"[^"]*"|'[^']*'|[^,]+/g) ?? []
+    const names = fontNamesIn(listed.map(unquoted).filter(Boolean))
     const lowerNames = names.map(name => name.toLowerCase())
     for (const { family, postscript, custom, glyphs } of faces) {
-      if (glyphs === 0) continue
+      if (glyphs === 0 || !isName(family) || !isName(postscript)) continue
       const key = `${postscript} ${family} ${names.join()}`
       const before = fonts.get(key)
       if (before) {
-        before.text += text
+        before.text += text.slice(0, MOST_LETTERS - before.text.length)
         continue
       }
+      if (fonts.size >= MOST_FACES) continue
       const isLoaded = (name: string) => loadedNames.has(name.toLowerCase())
       const pointedAt = asList(locals)
         .filter(isRecord)
@@ -242,11 +255,11 @@ export function stageFonts(used: FontUse[], declared: unknown): StageFont[] {
       fonts.set(key, {
         families: names.filter(name => !isLoaded(name)),
         loaded: names.filter(isLoaded),
-        locals: [...new Set(pointedAt.map(local => asString(local.name)))],
+        locals: fontNamesIn(pointedAt.map(local => local.name)),
         postscript,
         family,
         custom,
-        text,
+        text: text.slice(0, MOST_LETTERS),
       })
     }
   }
