@@ -196,17 +196,30 @@ test.each([
   )
 })
 
-test('an effect that sends messages without end is stopped, and the window goes on', async () => {
-  await withSignedInApp(async ({ page }) => {
-    const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
-    appendFileSync(
-      join(folders.find(folder => folder.endsWith('Name Tag'))!, 'src', 'Effect.tsx'),
-      `if (parent !== window) setInterval(() => { for (let i = 0; i < 50; i++) parent.postMessage(i, '*') }, 10)`,
-    )
-    await page.click('hub-mine')
-    const card = `[...document.querySelectorAll('[data-card]')].find(card => card.innerText.includes('Name Tag'))`
-    await page.click(`gallery-card-${await page.waitFor<string>(`${card}?.dataset.card`)}`)
-    expect(await page.text('gallery-live-notice')).toContain('kept the window busy')
-    await page.click('hub-get')
-  })
-})
+const floodOf = (count: number) =>
+  `setInterval(() => { for (let i = 0; i < ${count}; i++) top.postMessage(i, '*') }, 10)`
+
+test.each([
+  { from: 'its page', flood: floodOf(50) },
+  {
+    from: 'a frame within it', // whose timer may tick only once a second, as it is out of sight
+    flood: `document.documentElement.append(Object.assign(document.createElement('iframe'),
+      { sandbox: 'allow-scripts', srcdoc: "<script>${floodOf(3000)}</" + "script>" }))`,
+  },
+])(
+  'an effect that sends messages without end from $from is stopped, and the window goes on',
+  async ({ flood }) => {
+    await withSignedInApp(async ({ page }) => {
+      const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
+      appendFileSync(
+        join(folders.find(folder => folder.endsWith('Name Tag'))!, 'src', 'Effect.tsx'),
+        `if (parent !== window) ${flood}`,
+      )
+      await page.click('hub-mine')
+      const card = `[...document.querySelectorAll('[data-card]')].find(card => card.innerText.includes('Name Tag'))`
+      await page.click(`gallery-card-${await page.waitFor<string>(`${card}?.dataset.card`)}`)
+      expect(await page.text('gallery-live-notice')).toContain('kept the window busy')
+      await page.click('hub-get')
+    })
+  },
+)

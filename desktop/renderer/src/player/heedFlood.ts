@@ -18,8 +18,17 @@ const stopped = new Set<string>()
 
 const framesIn = (box: HTMLElement) => [...box.querySelectorAll('iframe')]
 
+/** A frame within an effect's page counts as that effect, whatever origin it has given itself. */
+function originOf(source: Window, origin: string): string {
+  if (source.parent === window && origin !== 'null') return origin
+  let outer = source
+  while (outer.parent && outer.parent !== window && outer.parent !== outer) outer = outer.parent
+  const frame = [...players.keys()].flatMap(framesIn).find(({ contentWindow }) => contentWindow === outer)
+  return frame ? new URL(frame.src).origin : origin
+}
+
 function onMessage(event: MessageEvent) {
-  const { source, origin, timeStamp } = event
+  const { source, timeStamp } = event
   if (source === window) return
   // What a frame left behind can be a hundred thousand messages: nobody is to spend time on them.
   if (!source) return event.stopImmediatePropagation()
@@ -27,6 +36,7 @@ function onMessage(event: MessageEvent) {
     since = timeStamp
     spentMs = new Map()
   }
+  const origin = originOf(source as Window, event.origin)
   Reflect.get(event, 'data') // which unpacks it; a mere `event.data` does not outlive the build
   spentMs.set(origin, (spentMs.get(origin) ?? 0) + MESSAGE_MS + performance.now() - timeStamp)
   const spent = [...spentMs].sort(([, one], [, other]) => other - one)
