@@ -51,6 +51,9 @@ test('a video that begins late, or before 0, is as long as it plays', async () =
     const duration = expect.closeTo(2, 1)
     expect(await probe(late)).toMatchObject({ duration, picture: { duration }, startSeconds: 10 })
   }
+  const sound = ['-f', 'lavfi', '-i', 'sine=d=2', '-output_ts_offset', '10']
+  const cut = await make('cut.mp4', '-itsoffset', '1', '-i', whole, ...sound, '-c:v', 'copy')
+  expect((await probe(cut)).duration).toBeCloseTo(3, 1)
   const before = ['-output_ts_offset', '-0.5', '-avoid_negative_ts', 'disabled']
   const early = await make('early.mkv', ...picture(2), '-f', 'lavfi', '-i', 'sine=d=2', ...before)
   expect(await probe(early)).toMatchObject({

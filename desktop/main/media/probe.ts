@@ -76,7 +76,7 @@ async function readFacts(file: string): Promise<VideoFacts> {
   const across = Math.round(sizeOf(picture.width) * pixelAspect)
   const down = sizeOf(picture.height)
   const sounds = all.filter(stream => stream.codec_type === 'audio')
-  const duration = isPicture ? 0 : await secondsOf(file, container, picture, startSeconds)
+  const duration = isPicture ? 0 : await secondsOf(file, container, picture, sounds)
   return {
     duration,
     bytes: positive(container.size),
@@ -180,12 +180,16 @@ function streamSeconds({ duration, tags }: JsonRecord): number {
 /** Later than this, a start is no rounding of the first frame's time. */
 export const LATE_START = 0.1
 
-async function secondsOf(file: string, container: JsonRecord, picture: JsonRecord, start: number) {
+async function secondsOf(file: string, container: JsonRecord, picture: JsonRecord, sounds: JsonRecord[]) {
   const told = positive(container.duration)
+  const start = Number(container.start_time) || 0
   if (told && Math.abs(start) < LATE_START) return told
   // Some files that begin late count their length from there, others from 0.
-  const ownLength = positive(picture.duration)
-  if (ownLength) return ownLength
+  if (positive(picture.duration)) {
+    // The picture may begin after the sound, and end before it.
+    const endOf = (stream: JsonRecord) => (Number(stream.start_time) || 0) + positive(stream.duration)
+    return Math.max(...[picture, ...sounds].map(endOf)) - start
+  }
   return Math.max(0, (await lastPacketSeconds(file, Number(picture.index), told)) - start)
 }
 
