@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { placeDemoEffects } from '../tools/demoEffects'
 import { seedEffects } from '../tools/seedEffects'
 import { withSignedInApp } from '../tools/signedIn'
 
@@ -28,12 +29,13 @@ test('lines get their styles, keep what the member chose, and come out as a film
     const { page } = app
     const lineShows = (line: string, text: string) =>
       page.waitFor(`document.querySelector('[data-ui-id="line-${line}"]')?.innerText.includes('${text}')`)
-    const played = ['Happy Star', 'Word Pop', 'Clean Caption']
-    await seedEffects(
-      server.address,
-      () => {},
-      name => played.includes(name),
-    )
+    // The sticker is the member's own: the collection doesn't have it.
+    for (const folder of placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()')))
+      if (!folder.endsWith('Happy Star')) rmSync(folder, { recursive: true })
+    await page.click('hub-mine')
+    const calls = async () => JSON.stringify(await server.control('calls'))
+    await page.waitFor(`document.querySelector('[data-card]')?.innerText.includes('Happy Star')`)
+    await expect.poll(calls).toContain('/api/me/effects')
     const video = join(dir, 'Quiet.mp4')
     ffmpeg('-f', 'lavfi', '-i', 'color=0x0000a0:s=360x640:r=15:d=5', '-pix_fmt', 'yuv420p', video)
     const subtitles = join(dir, 'Quiet.srt')
@@ -45,11 +47,20 @@ test('lines get their styles, keep what the member chose, and come out as a film
     await page.drop('project-import', [video])
     await page.click('run-add')
     expect(await page.text('run-failure')).toBe('This video has no sound.')
+    // The others come into the collection after the page has read it.
+    await expect.poll(calls).toContain('/api/library')
+    await seedEffects(
+      server.address,
+      () => {},
+      name => ['Word Pop', 'Clean Caption'].includes(name),
+    )
     await app.answerDialog([subtitles])
     await page.click('run-subtitles')
-    await lineShows('L01', 'Sticker')
-    await lineShows('L02', 'Word pop')
-    await lineShows('L03', 'Regular')
+    const styles = () => Promise.all(['L01', 'L02', 'L03'].map(line => page.text(`style-${line}`)))
+    expect(await styles()).toEqual(['Sticker', 'Word pop', 'Regular'])
+    await page.click('style-L01')
+    expect(await page.text('[data-ui-id="style-picker"] [aria-pressed=true]')).toContain('Sticker')
+    await page.press('Escape')
 
     // The choice shows at once, and reaches the server when that is back.
     await server.control('fault', { match: 'PATCH /api/projects/*/choices', status: 503 })
@@ -61,8 +72,7 @@ test('lines get their styles, keep what the member chose, and come out as a film
     await page.waitFor(`document.querySelector('[data-ui-id="choices-unsaved"]') === null`)
     await page.reload()
     await page.click('[data-ui-id^="project-p_"]')
-    await lineShows('L02', 'Key words')
-    await lineShows('L01', 'Sticker')
+    expect(await styles()).toEqual(['Sticker', 'Key words', 'Regular'])
 
     await page.click('export-menu')
     await page.click('export-mp4')

@@ -1,14 +1,14 @@
 // `npm run demo`: the whole road of a video through the real application, on a sample that is drawn for it or on the
 // video named as argument; `npm run demo -- --picture` that of a picture, as the name of one does. It leaves what came of it in a folder and touches nothing of the member's own.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs'
 import { basename, extname, join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ExportTask, QueueAnswer } from '../desktop/bridge/exports'
+import { probe } from '../desktop/main/media/probe'
 import { effectsDir } from '../desktop/main/projects/projectFolders'
 import { startDevserver } from '../devserver/start'
-import type { Cue } from '../shared/effectFormat'
 import { PICTURE_FILE } from '../shared/pictureTypes'
+import { srtTime } from '../shared/subtitles'
 import { buildAll, repoDir } from './build'
 import { type DrivenApp, freshHome, removeHome, startApp } from './drive'
 import { openSamples } from './samplePictures'
@@ -169,38 +169,52 @@ async function pictureRoad(app: DrivenApp, file: string, outDir: string) {
 async function talkRoad(app: DrivenApp, video: string, outDir: string) {
   const { page } = app
   const { picture, until } = watching(app, outDir)
-  await step('Brought it in', async () => {
-    await page.click('hub-add')
-    await page.drop('project-import', [video])
-    await page.waitFor(has('run-add'), 'the project')
-  })
+  await step('Brought it in', () => bringToDabcast(app, video))
   const lines = await step(
     'Heard what is said and chose effects for it',
     async () => {
       await page.click('run-add')
-      await until(`${has('add-lines')} || ${has('run-failure')}`, 'the lines')
-      if (await page.evaluate(has('run-failure'))) throw new Error(await page.text('run-failure'))
-      return page.evaluate<string[], []>(
-        `[...document.querySelectorAll('[data-ui-id="add-lines"] li')].map(line => line.innerText.replace(/\\s+/g, ' '))`,
-      )
+      return linesOf(app, outDir)
     },
-    found => `\n          ${found.join('\n          ')}`,
+    asRows,
   )
   await page.click(`[data-ui-id="add-lines"] li:nth-of-type(${Math.min(3, lines.length)}) button`)
   await until(`${has('add-effect-overlay')} || ${has('add-preview')}`, 'a line over the video')
   await wait(1500)
   await picture('A line over the video')
-  await step('Exported the film', async () => {
-    await page.click('export-menu')
-    await page.click('export-mp4')
-    await until(has('export-note'), 'the film')
-    if (!(await page.evaluate(has('export-show')))) throw new Error(await page.text('export-note'))
-    await picture('Exported')
-  })
-  const path = await page.evaluate<string, []>(
-    `window.lumaquill.exportsList().then(tasks => tasks.find(task => task.path).path)`,
+  const film = await step('Exported the film', () => exportFilm(app, outDir))
+  cpSync(film, join(outDir, basename(film)))
+}
+
+async function bringToDabcast({ page }: DrivenApp, video: string) {
+  await page.click('hub-add')
+  await page.drop('project-import', [video])
+  await page.waitFor(has('run-add'), 'the project')
+}
+
+/** Each with its time and its style, once the run has ended. */
+async function linesOf(app: DrivenApp, outDir: string): Promise<string[]> {
+  const { page } = app
+  await watching(app, outDir).until(`${has('add-lines')} || ${has('run-failure')}`, 'the lines')
+  if (await page.evaluate(has('run-failure'))) throw new Error(await page.text('run-failure'))
+  return page.evaluate<string[], []>(
+    `[...document.querySelectorAll('[data-ui-id="add-lines"] li')].map(line => line.innerText.replace(/\\s+/g, ' '))`,
   )
-  cpSync(path, join(outDir, basename(path)))
+}
+const asRows = (lines: string[]) => lines.map(line => `\n${' '.repeat(10)}${line}`).join('')
+
+/** Answers where the film lies. */
+async function exportFilm(app: DrivenApp, outDir: string): Promise<string> {
+  const { page } = app
+  const { picture, until } = watching(app, outDir)
+  await page.click('export-menu')
+  await page.click('export-mp4')
+  await until(has('export-note'), 'the film')
+  if (!(await page.evaluate(has('export-show')))) throw new Error(await page.text('export-note'))
+  await picture('Exported')
+  return page.evaluate<string, []>(
+    `window.lumaquill.exportsList().then(tasks => tasks.find(task => task.kind === 'project-mp4').path)`,
+  )
 }
 
 async function road(app: DrivenApp, video: string, outDir: string) {
@@ -272,51 +286,68 @@ async function road(app: DrivenApp, video: string, outDir: string) {
   cpSync(effects, join(outDir, 'Effects'), { recursive: true })
 
   const plain = join(outDir, 'Another video.mp4')
-  const finished = await step('Put them on another video', () => putOnAnother(app, plain, until))
-  cpSync(finished, join(outDir, `${basename(plain, extname(plain))} with effects.mp4`))
+  await step('Brought in another video with its subtitles', () =>
+    bringAnother(app, plain, video, found.length),
+  )
+  await step('Put them on its lines', () => putOnLines(app, outDir), asRows)
+  const film = await step('Exported the film', () => exportFilm(app, outDir))
+  cpSync(film, join(outDir, `${basename(plain, extname(plain))} with effects.mp4`))
 }
 
-/** One cue of each made effect after the other, over a video that has none. */
-async function putOnAnother(
-  { page }: DrivenApp,
-  video: string,
-  until: (code: string, what: string) => Promise<void>,
-): Promise<string> {
-  const { effects, size } = await page.evaluate(async () => {
-    const { galleryEffects, galleryRead, localProjects } = window.lumaquill!
-    const [project] = Object.values(await localProjects())
-    const installed = await galleryEffects()
-    const read = await Promise.all(installed.map(async ({ id }) => ({ id, files: await galleryRead(id) })))
-    const effects = read.flatMap(({ id, files }) => {
-      const { cues } = JSON.parse(files?.content ?? '{"cues":[]}') as { cues: Cue[] }
-      return cues.slice(0, 1).map(cue => ({ pack: id, cue }))
-    })
-    return { effects, size: project?.size ?? { width: 9, height: 16 } }
+const OTHER_WORDS = ['Today we talk about breakfast', 'It tastes best when it is warm', 'And now enjoy it']
+const LINE_SECONDS = 3
+
+/** A video without any effects, of the same shape as the first, and so many lines for it. */
+async function bringAnother(app: DrivenApp, video: string, first: string, count: number) {
+  const subtitles = video.replace(/mp4$/, 'srt')
+  const lines = Array.from({ length: count }, (_, index) => {
+    const times = [index * LINE_SECONDS + 0.4, (index + 1) * LINE_SECONDS].map(srtTime).join(' --> ')
+    return `${index + 1}\n${times}\n${OTHER_WORDS[index % OTHER_WORDS.length]}\n`
   })
-  effects.sort((a, b) => a.cue.start - b.cue.start)
-  let start = 0.5
-  const cues = effects.map(effect => {
-    const end = start + Math.min(4, effect.cue.end - effect.cue.start)
-    const item = { start, end, text: '', effect }
-    start = end + 0.3
-    return item
-  })
-  await drawPlainVideo(video, start + 0.5, size)
-  await page.click('hub-get')
-  await page.drop('project-import', [video])
-  await page.waitFor(has('run-get'), 'the other video')
-  const asked = await page.evaluate(async (cues: unknown[]): Promise<QueueAnswer> => {
-    const { exportVideo, localProjects } = window.lumaquill!
-    const projects = Object.entries(await localProjects())
-    const [id] = projects.find(([, { fileName }]) => fileName?.startsWith('Another video'))!
-    return exportVideo(id, 'mp4', cues, 'en', 'Another video')
-  }, cues)
-  if (!asked.ok) throw new Error(`The export was refused: ${asked.error}`)
-  const task = `(await window.lumaquill.exportsList()).find(({ id }) => id === '${asked.task}')`
-  await until(`(async () => !['queued', 'running'].includes(${task}?.state))()`, 'the export')
-  const ended = await page.evaluate<ExportTask | undefined, []>(`(async () => ${task})()`)
-  if (!ended?.path) throw new Error(`The export failed: ${ended?.error}`)
-  return ended.path
+  writeFileSync(subtitles, lines.join('\n'))
+  await drawPlainVideo(video, count * LINE_SECONDS + 0.5, await probe(first))
+  await bringToDabcast(app, video)
+  await app.answerDialog([subtitles])
+  await app.page.click('run-subtitles')
+}
+
+/** Titles and stickers get a line each, and a made caption draws the others. */
+async function putOnLines(app: DrivenApp, outDir: string): Promise<string[]> {
+  const { page } = app
+  const { picture } = watching(app, outDir)
+  const { length } = await linesOf(app, outDir)
+  /** Opens a list of styles and answers its effects. The collection is empty here, so all are the member's own. */
+  async function offered(button: string, list: string) {
+    await page.click(button)
+    await page.waitFor(has(list))
+    return page.evaluate<string[], []>(
+      `[...document.querySelectorAll('[data-ui-id*="-option-fx:"]')].map(option => option.dataset.uiId)`,
+    )
+  }
+  async function choose(option: string | undefined, list: string) {
+    if (option) await page.click(`[data-ui-id="${option}"]`)
+    await page.press('Escape')
+    await page.waitFor(`!${has(list)}`)
+  }
+
+  const [caption] = await offered('regular-style', 'regular-picker')
+  await choose(caption, 'regular-picker')
+  const used = new Set<string>()
+  for (let number = 1; number <= length; number++) {
+    const line = `[data-ui-id="add-lines"] li:nth-of-type(${number})`
+    const effects = await offered(`${line} [data-ui-id^="style-"]`, 'style-picker')
+    if (!caption && effects.length === 0) throw new Error('Dabcast offers none of the made effects')
+    const effect = effects.find(option => !used.has(option))
+    if (number === 1) await wait(500).then(() => picture('Own effects to choose from'))
+    await choose(effect ?? 'style-option-regular', 'style-picker')
+    if (effect) used.add(effect)
+    else if (!caption) continue
+    await page.click(`${line} button`)
+    await page.waitFor(has('add-effect-overlay'), 'the effect over the video')
+    await wait(1200)
+    await picture(`On line ${number}`)
+  }
+  return linesOf(app, outDir)
 }
 
 const exitCode = await demo().then(

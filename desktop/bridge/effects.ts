@@ -2,6 +2,7 @@
 
 import type { Cue, EffectOrigin, EffectProblem, EffectSection, ElementKind } from '../../shared/effectFormat'
 import type { JsonRecord } from '../../shared/narrow'
+import { HOWTO } from '../../shared/projectIds'
 import type { Box } from '../../shared/server/finder'
 import type { NamesLanguage } from './account'
 import { call, pushed } from './call'
@@ -48,6 +49,11 @@ export type EffectView = {
   createdAt: number
   legacy: boolean
 }
+
+/** The server is told of these, and its AI may choose them for a line: so Dabcast has to know the same ones. */
+export const isListed = ({ legacy, unsaved, cls, origin }: EffectView) =>
+  !legacy && !unsaved && cls !== '' && !(origin.kind === 'made' && origin.project === HOWTO)
+
 export type GalleryRead = {
   template: string
   content: string

@@ -1,5 +1,4 @@
 import { asList, asString, isNumber, isRecord } from '../../../../shared/narrow'
-import { HOWTO } from '../../../../shared/projectIds'
 import { holdsOf, standardOf } from '../../../../shared/vocabulary'
 import type { EffectStill, EffectView } from '../../../bridge/effects'
 import { statsOf } from '../../base/statsOf'
@@ -104,6 +103,3 @@ export function listEntry(view: EffectView, look: FolderLook) {
     updatedAt: Math.floor(Math.max(...files.map(stats => stats?.mtimeMs ?? 0))),
   }
 }
-
-export const isListed = ({ legacy, unsaved, cls, origin }: EffectView) =>
-  !legacy && !unsaved && cls !== '' && !(origin.kind === 'made' && origin.project === HOWTO)

@@ -14,6 +14,7 @@ export type ClassMeta = LibraryClass & { folder: string; cls: string; setTitle: 
 let request: Promise<LibraryEntry[]> | null = null
 /** What the latest request brought. */
 let known: LibraryEntry[] | null = null
+export const knownLibrary = () => known
 
 /**
  * One request for the whole page; a failed one is asked again by the next caller. Until then the last answer serves:

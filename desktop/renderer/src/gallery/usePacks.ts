@@ -126,7 +126,10 @@ export function useLocalLibrary(
   return taken.flatMap(({ id }) => entries.get(id)?.entry ?? [])
 }
 
-export function entryOf(view: EffectView, template: PackTemplate): LibraryEntry {
+export function entryOf(
+  view: EffectView,
+  template: { canvas: PackTemplate['canvas']; effects: { class: string; name: string }[] },
+): LibraryEntry {
   const words = wordsOfEffect(view)
   const { width, height } = template.canvas
   const classes = template.effects.map(({ class: cls, name }, index): [string, LibraryClass] => [

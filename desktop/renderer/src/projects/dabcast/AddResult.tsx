@@ -7,7 +7,7 @@ import type { LibraryEntry } from '../../../../../shared/server/styleLibrary'
 import { addChip } from '../../chat/boxes'
 import { Button } from '../../components/ui/button'
 import { Popover, PopoverList, PopoverTrigger } from '../../components/ui/popover'
-import { metaOf, rankRegulars, setOf, useLibrary } from '../../effects/styleLibrary'
+import { metaOf, rankRegulars, setOf } from '../../effects/styleLibrary'
 import { usePacks } from '../../gallery/usePacks'
 import type { FilmClock } from '../../player/clock'
 import { VideoPlayer } from '../../player/VideoPlayer'
@@ -27,10 +27,11 @@ import { RegularSet } from './LineRow'
 import { ElementThumb, StyleOption, useClassWords } from './StyleOptions'
 import { SubtitleFontPicker } from './SubtitleFontPicker'
 import { useSubtitleFont } from './subtitleFont'
+import { useStyles } from './useStyles'
 
 export function AddResult({ project }: { project: Project }) {
-  const library = useLibrary()
   const { result, choices, change } = useAnswer(project)
+  const library = useStyles(result, choices)
   if (!result || !library) return <div data-ui-id="add-result" className="flex-1" />
   return <Lines project={project} result={result} choices={choices} library={library} onChange={change} />
 }
