@@ -16,6 +16,8 @@ export type PendingImport = {
 export type LocalProject = {
   fileName: string | null
   exists: boolean
+  /** The size of its video's file, by which a longer or another one is known; 0 without one. */
+  bytes: number
   folder: boolean
   dir: string | null
   size: { width: number; height: number } | null

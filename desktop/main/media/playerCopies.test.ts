@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -23,12 +23,13 @@ const picture = (seconds = 2, size = '1600x900') => [
 ]
 
 /** The copies of one project with this video, and what its page hears. */
-function copiesOf(video: string | null, onTold = () => {}) {
+function copiesOf(video: string | null, onTold = () => {}, isSearched = () => false) {
   const workDir = mkdtempSync(join(dir, 'work-'))
   const told: PlayableVideo[] = []
   const copies = createPlayerCopies({
     workDir: () => workDir,
     videoPathOf: () => video,
+    isSearched,
     tell(_project, playable) {
       told.push(playable)
       onTold()
@@ -84,6 +85,22 @@ test('another video in the place of the old one is not taken for it', async () =
   expect(second).toMatchObject({ plays: 'itself', duration: expect.closeTo(2, 1) })
   expect(second?.bytes).not.toBe(first?.bytes)
   expect(existsSync(poster)).toBe(false)
+})
+
+test('a video that grows gets its copy anew, and a search on it keeps its stills', async () => {
+  const video = await make('growing.mov', ...picture(20), '-c:v', 'mjpeg')
+  const longer = await make('longer.mov', ...picture(21, '64x36'), '-c:v', 'mjpeg')
+  const { ask, told, ended, copy } = copiesOf(video, undefined, () => true)
+  await ask(true)
+  const scan = join(dirname(copy), 'scan')
+  mkdirSync(scan)
+  await expect.poll(() => existsSync(`${copy}.part`), { interval: 5 }).toBe(true)
+  renameSync(longer, video)
+  await ask(true)
+  await ended()
+  expect(told.at(-1)).toMatchObject({ plays: 'copy', duration: expect.closeTo(21, 1) })
+  expect(await probe(copy)).toMatchObject({ duration: expect.closeTo(21, 1) })
+  expect(existsSync(scan)).toBe(true)
 })
 
 test('what cannot be read is said to be so, and a forgotten project gets no copy', async () => {

@@ -3,11 +3,13 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { wholeFile, writeAtomic } from '../../../shared/node/wholeFile'
+import { isUnfinished, wholeFile, writeAtomic } from '../../../shared/node/wholeFile'
 import type { PlayableVideo } from '../../bridge/projects'
 import { isCancelled } from '../base/cancelling'
+import { listDir } from '../base/folders'
 import { onVideo } from '../base/onVideo'
 import { report } from '../base/report'
+import { statsOf } from '../base/statsOf'
 import { slots } from '../base/turns'
 import { matrixOf, plainPicture } from './drawnOverVideo'
 import { ffmpegPath, progressOf, run } from './ffmpeg'
@@ -17,21 +19,42 @@ import { pictureStream, shownPicture } from './shownPicture'
 export type PlayerCopyDeps = {
   workDir: (projectId: string) => string
   videoPathOf: (projectId: string) => string | null
+  /** The finder is at work on the project. */
+  isSearched: (projectId: string) => boolean
   tell: (project: string, video: PlayableVideo) => void
 }
 type Making = { progress: number; stop: AbortController }
 
 /** In the project's work folder. */
 export const PLAYER_COPY = 'player.mp4'
-/** All that is kept there of what the video shows. */
-const KEPT = [PLAYER_COPY, 'poster.jpg', 'strip', 'frames', 'scan']
 const AT_ONCE = 2
 const LONGEST_EDGE = 1280
 
-export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDeps) {
+export function createPlayerCopies({ workDir, videoPathOf, isSearched, tell }: PlayerCopyDeps) {
   const inTurn = slots(AT_ONCE)
-  const making = new Map<string, Making>()
+  const making = new Map<string, Making & { ended: Promise<void> }>()
   const copyOf = (projectId: string) => join(workDir(projectId), PLAYER_COPY)
+
+  /** Members put a newer cut in the place of their video, and a recording may still grow: what shows it comes anew. */
+  async function dropOutdated(projectId: string): Promise<void> {
+    const video = videoPathOf(projectId)
+    const bytes = video && statsOf(video)?.size
+    if (!bytes) return
+    const dir = workDir(projectId)
+    const note = join(dir, 'video-bytes')
+    const noted = existsSync(note) ? readFileSync(note, 'utf8') : null
+    if (noted === String(bytes)) return
+    const outdated = making.get(projectId)
+    if (noted && outdated) {
+      outdated.stop.abort()
+      await outdated.ended
+      return dropOutdated(projectId)
+    }
+    const kept = noted ? keptIn(dir, { isSearched: isSearched(projectId) }) : []
+    for (const name of kept) rmSync(join(dir, name), { recursive: true, force: true })
+    mkdirSync(dir, { recursive: true })
+    writeAtomic(note, String(bytes))
+  }
 
   /** `fails`: the page has tried to play the video itself. */
   async function playable(projectId: string, { fails }: { fails: boolean }): Promise<PlayableVideo | null> {
@@ -39,20 +62,24 @@ export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDep
     if (!video) return null
     const facts = await probe(video).catch(() => null)
     if (!facts) return { plays: 'never', progress: 0, duration: 0, width: 0, height: 0, bytes: 0 }
-    if (!making.has(projectId)) dropOld(workDir(projectId), facts.bytes)
+    await dropOutdated(projectId)
     if (existsSync(copyOf(projectId))) return answer(facts, 'copy', 1)
     const isOff = showsOtherwise(facts)
     const { hdr, isInterlaced } = facts.picture
-    if (fails || isOff || hdr || isInterlaced) void make(projectId, facts, { anew: fails })
+    if (fails || isOff || hdr || isInterlaced) startMaking(projectId, facts, { anew: fails })
     // Until the copy is there, the colours of a film in HDR are near enough, and so are torn edges.
     return answer(facts, fails || isOff ? 'not-yet' : 'itself', making.get(projectId)?.progress)
   }
 
-  async function make(projectId: string, facts: VideoFacts, { anew }: { anew: boolean }) {
+  function startMaking(projectId: string, facts: VideoFacts, how: { anew: boolean }) {
     if (making.has(projectId)) return
-    const work: Making = { progress: 0, stop: new AbortController() }
+    const work = { progress: 0, stop: new AbortController() }
+    const ended = make(projectId, facts, work, how).finally(() => making.delete(projectId))
+    making.set(projectId, Object.assign(work, { ended }))
+  }
+
+  async function make(projectId: string, facts: VideoFacts, work: Making, { anew }: { anew: boolean }) {
     const { signal } = work.stop
-    making.set(projectId, work)
     const onProgress = (progress: number) => {
       work.progress = progress
       tell(projectId, answer(facts, 'not-yet', progress))
@@ -84,26 +111,22 @@ export function createPlayerCopies({ workDir, videoPathOf, tell }: PlayerCopyDep
       if (isCancelled(error)) return
       report('A video could not be made playable', error)
       tell(projectId, answer(facts, 'never'))
-    } finally {
-      making.delete(projectId)
     }
   }
 
   return {
     playable,
+    dropOutdated,
     /** Before the project's files go. */
     stop: (projectId: string) => making.get(projectId)?.stop.abort(),
   }
 }
 
-/** Members put a newer cut of their video in the place of the old one: what shows that comes anew. */
-function dropOld(workDir: string, bytes: number) {
-  const note = join(workDir, 'video-bytes')
-  const noted = existsSync(note) ? readFileSync(note, 'utf8') : null
-  if (noted === String(bytes)) return
-  if (noted) for (const name of KEPT) rmSync(join(workDir, name), { recursive: true, force: true })
-  mkdirSync(workDir, { recursive: true })
-  writeAtomic(note, String(bytes))
+/** What a work folder keeps of its video, but for the stills that somebody is taking just now. */
+function keptIn(workDir: string, { isSearched }: { isSearched: boolean }): string[] {
+  const strip = listDir(join(workDir, 'strip')).filter(name => !isUnfinished(name))
+  const ofSearches = isSearched ? [] : ['frames', 'scan']
+  return [PLAYER_COPY, 'poster.jpg', ...strip.map(name => join('strip', name)), ...ofSearches]
 }
 
 const answer = (

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -157,6 +158,28 @@ test('a file that is still being written comes in whole', async () => {
   await vi.waitFor(() => expect(projects.videoPathOf(id)).not.toBe(file))
   appendFileSync(file, film.subarray(1000))
   await vi.waitFor(() => expect(readFileSync(projects.videoPathOf(id)!).equals(film)).toBe(true), 20_000)
+})
+
+test('a file that grows faster than it is copied comes in as soon as it rests', async () => {
+  const { home, start } = testProjects()
+  const file = join(outside(home, { 'Card.mkv': Buffer.alloc(30_000_000, 1) }), 'Card.mkv')
+  const projects = start()
+  // At every turn of the event loop, so that no copy is ever as long as the file.
+  let isGrowing = true
+  const grow = () => {
+    if (!isGrowing) return
+    appendFileSync(file, 'x')
+    setImmediate(grow)
+  }
+  grow()
+  const id = projects.addFolder('get', 'Card', '', file, { width: 64, height: 36, duration: 1 })
+  await new Promise(resolve => setTimeout(resolve, 500))
+  isGrowing = false
+  // A copy that failed is tried again only after a minute.
+  await vi.waitFor(() => {
+    expect(projects.videoPathOf(id)).not.toBe(file)
+    expect(statSync(projects.videoPathOf(id)!).size).toBe(statSync(file).size)
+  }, 45_000)
 })
 
 test('another file of that name is not taken for the one whose copying was cut short', async () => {

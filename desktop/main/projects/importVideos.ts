@@ -148,14 +148,25 @@ export function createImport(deps: ImportDeps) {
         const video = store.videoPathOf(id)
         if (video && video !== file) delete entry?.copying // a quit came after the copy, before this was noted
         if (!file || video !== file) return
+        const bytes = sizeOf(file)
         await inCopySlot(() => copyTo(id, file))
         if (await serial(() => finishCopy(id, file))) return await copyRest(id, file)
+        if (sizeOf(file) > bytes) await followOutside(file)
       }
     } catch (error) {
       reportUnless('gone', 'Copying a video into its project', error) // the outside file serves on
     } finally {
       // Its disk may come back, or this one get room. A long copy that fails is not repeated every minute.
       if (entries.get(id)?.copying) setTimeout(() => void copyIn(id, againMs * 2), againMs).unref()
+    }
+  }
+
+  /** No copy can keep up with a file that grows without a pause. Until it rests, the page hears of its new length. */
+  async function followOutside(file: string) {
+    for (let before = 0; sizeOf(file) > before; ) {
+      before = sizeOf(file)
+      await pause(LAST_WRITE_MS)
+      onChange()
     }
   }
 

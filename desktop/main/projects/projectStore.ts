@@ -8,6 +8,7 @@ import type { Hub, Project } from '../../../shared/server/projects'
 import type { LocalProjectFacts, SyncedResult } from '../../bridge/projects'
 import { fileMemo } from '../base/fileMemo'
 import { report, reportUnless } from '../base/report'
+import { statsOf } from '../base/statsOf'
 import { isHub, META, type ProjectMeta, RESULT, readMeta } from './projectFolders'
 
 export type PendingRecord = {
@@ -164,6 +165,7 @@ export function createProjectStore(dataDir: string) {
           {
             fileName: video && basename(video),
             exists: video !== null && isHere(video, entry),
+            bytes: (video && statsOf(video)?.size) || 0,
             folder: folder !== null,
             dir: folder,
             size: entry.size ?? null,

@@ -10,13 +10,16 @@ export type FrameSource = {
   workDir: (projectId: string) => string
   videoPathOf: (projectId: string) => string | null
   videoSeconds: (video: string) => Promise<number>
+  /** Clears away what was kept of another video than the project has now. */
+  dropOutdated: (projectId: string) => Promise<void>
   /** Writes the file whole or not at all: half a picture would count as the kept one for ever. */
   takeFrame: (video: string, atSeconds: number, heightPx: number, outFile: string) => Promise<unknown>
 }
 export type KeptFrame = ReturnType<typeof createKeptFrames>
 
 /** Frames of a project's video, each taken when first asked for and kept in the project's work folder. */
-export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame }: FrameSource) {
+export function createKeptFrames(source: FrameSource) {
+  const { workDir, videoPathOf, videoSeconds, dropOutdated, takeFrame } = source
   const inTurn = slots(FRAMES_AT_ONCE)
   const underWay = new Map<string, Promise<void>>()
 
@@ -26,6 +29,7 @@ export function createKeptFrames({ workDir, videoPathOf, videoSeconds, takeFrame
     at: (videoSeconds: number) => number,
     heightPx: number,
   ): Promise<string | null> {
+    await dropOutdated(projectId)
     const file = join(workDir(projectId), name)
     if (!underWay.has(file)) {
       if (existsSync(file)) return file

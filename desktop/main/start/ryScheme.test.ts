@@ -69,7 +69,12 @@ test('files of this computer', async () => {
   const serve = createRyScheme({
     serverFile: async () => new Response('no', { status: 500 }),
     ...files,
-    keptFrame: createKeptFrames({ ...files, videoSeconds: async () => 5, takeFrame }),
+    keptFrame: createKeptFrames({
+      ...files,
+      videoSeconds: async () => 5,
+      dropOutdated: async () => {},
+      takeFrame,
+    }),
     projectFile: (id, path) => ({ file: join(dir, id, path), type: 'video/mp4' }),
     adminCode: async () => null,
   })
@@ -99,6 +104,7 @@ test('four frames are taken at once, each once, and a failed one is tried again'
     workDir: id => join(dir, 'kept', id),
     videoPathOf: () => 'video.mp4',
     videoSeconds: async () => 32,
+    dropOutdated: async () => {},
     takeFrame: async (_video, atSeconds, _heightPx, file) => {
       taken.push(`${atSeconds}`)
       await new Promise<void>(go => waiting.push(go))

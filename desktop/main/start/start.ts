@@ -24,7 +24,7 @@ import { startKit } from './startKit'
 import { startLocalAi } from './startLocalAi'
 import { startMedia } from './startMedia'
 import { startPictures } from './startPictures'
-import { projectAnswers, projectSources, startProjects } from './startProjects'
+import { projectAnswers, projectSources, startPlayerCopies, startProjects } from './startProjects'
 import { startUpdates } from './startUpdates'
 import { startVersions } from './startVersions'
 import { windowHandlers } from './windowHandlers'
@@ -58,6 +58,7 @@ export async function start(shell: Shell, options: StartOptions): Promise<Core> 
   const media = startMedia(services, projects, effects)
   const versions = startVersions(services, effects, media)
   const runs = startFinderRuns(services, jobs, projects)
+  const copies = startPlayerCopies(services, projects, runs)
   const kit = startKit(services, projects, effects)
   const pictures = startPictures(services, projects, effects, media, runs, kit)
   const finder = startFinder(services, jobs, projects, media, runs, pictures)
@@ -83,11 +84,11 @@ export async function start(shell: Shell, options: StartOptions): Promise<Core> 
     elementPicture: pictures.elementPicture,
     extractResponse: agent.extractResponse,
     adminCode: admin.adminCode,
-    ...projectSources(projects),
+    ...projectSources(projects, copies),
   })
   const handlers: Handlers = {
     ...windowHandlers(services, { projectList: projects.reconcile, chat: agent.wakeHands }),
-    ...projectAnswers(services, projects),
+    ...projectAnswers(services, projects, copies),
     ...exportHandlers(jobs.queue, projects.videoPathOf),
     ...effectHandlers(effects, jobs.queue, shell.bridge.push),
     ...media.handlers,

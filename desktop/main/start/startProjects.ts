@@ -1,4 +1,5 @@
-import { createPlayerCopies } from '../media/playerCopies'
+import type { FinderRuns } from '../finder/finderRuns'
+import { createPlayerCopies, type PlayerCopies } from '../media/playerCopies'
 import { probe } from '../media/probe'
 import { takeFrame } from '../media/stills'
 import { createProjects } from '../projects/createProjects'
@@ -30,12 +31,17 @@ export function startProjects({ shell, userDataDir, preferences, client }: Servi
 }
 export type Projects = ReturnType<typeof startProjects>
 
-export function projectAnswers({ shell }: Services, projects: Projects) {
+export function startPlayerCopies({ shell }: Services, projects: Projects, runs: FinderRuns) {
   const copies = createPlayerCopies({
     ...projects,
+    isSearched: runs.isRunning,
     tell: (project, video) => shell.bridge.push('playableVideoChanged', { project, video }),
   })
   projects.beforeForgetting(copies.stop)
+  return copies
+}
+
+export function projectAnswers({ shell }: Services, projects: Projects, copies: PlayerCopies) {
   return {
     ...projectHandlers({
       projects,
@@ -52,11 +58,15 @@ export function projectAnswers({ shell }: Services, projects: Projects) {
 }
 
 /** What the ry scheme reads of the projects. */
-export function projectSources({ workDir, videoPathOf, folderOf }: Projects): Partial<RySources> {
+export function projectSources(
+  { workDir, videoPathOf, folderOf }: Projects,
+  { dropOutdated }: PlayerCopies,
+): Partial<RySources> {
   const frames: FrameSource = {
     workDir,
     videoPathOf,
     videoSeconds: async video => (await probe(video)).duration,
+    dropOutdated,
     takeFrame,
   }
   return {

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { PlayableVideo } from '../../../bridge/projects'
 import { bridge } from '../state/bridge'
+import { useVideoBytes } from '../state/projects'
 import type { Strings } from '../words/tables'
 import { useStrings } from '../words/useStrings'
 import type { FilmClock } from './clock'
@@ -9,7 +10,7 @@ import type { FilmClock } from './clock'
 /** Undefined until the core has answered; null when the video is not on this computer. */
 type Film = PlayableVideo | null | undefined
 
-const UNKNOWN = { progress: 0, duration: 0, width: 0, height: 0, bytes: 0 }
+const UNKNOWN = { progress: 0, duration: 0, width: 0, height: 0 }
 /** The length of a long recording may have to be found first. */
 const PATIENCE_MS = 500
 
@@ -18,6 +19,7 @@ export const isProjectFilm = (src: string) => PROJECT_FILM.test(src)
 
 export function useProjectFilm(src: string | undefined, clock: FilmClock) {
   const id = src && PROJECT_FILM.exec(src)?.[1]
+  const bytes = useVideoBytes(id || '') ?? 0
   const [film, setFilm] = useState<Film>()
   const [failedId, setFailedId] = useState<string>()
   const fails = id === failedId
@@ -31,8 +33,10 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
     const answer = (film: Film) =>
       // What plays already goes on under its address.
       live && setFilm(now => (now && film && now.plays === film.plays ? { ...film, bytes: now.bytes } : film))
-    playableVideo(id, fails).then(answer, () => answer({ ...UNKNOWN, plays: fails ? 'never' : 'itself' }))
-    const tryItself = () => setFilm(now => (now === undefined ? { ...UNKNOWN, plays: 'itself' } : now))
+    playableVideo(id, fails).then(answer, () =>
+      answer({ ...UNKNOWN, bytes, plays: fails ? 'never' : 'itself' }),
+    )
+    const tryItself = () => setFilm(now => (now === undefined ? { ...UNKNOWN, bytes, plays: 'itself' } : now))
     const timer = fails ? undefined : setTimeout(tryItself, PATIENCE_MS)
 
     const stopListening = onPlayableVideoChanged(({ project, video }) => {
@@ -45,7 +49,7 @@ export function useProjectFilm(src: string | undefined, clock: FilmClock) {
       clearTimeout(timer)
       stopListening()
     }
-  }, [id, fails, clock])
+  }, [id, bytes, fails, clock])
 
   return {
     film,

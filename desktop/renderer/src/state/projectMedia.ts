@@ -7,11 +7,13 @@ import type { GetHubResult } from '../../../bridge/videoResult'
 export const STRIP_FRAMES = 16
 
 export const mediaUrl = (id: string) => `ry://media/${id}`
-export const posterUrl = (id: string) => `ry://poster/${id}`
-export const stripUrl = (id: string, index: number) => `ry://strip/${id}/${index}`
 
-// Another run numbers other stills the same way, and the page keeps a picture for as long as its address stays. So the
-// address of a still tells its moment too.
+// The page keeps a picture for as long as its address stays, and the video may have become another: `bytes` tells.
+export const posterUrl = (id: string, bytes: number | undefined) => `ry://poster/${id}?${bytes ?? 0}`
+export const stripUrl = (id: string, bytes: number | undefined, index: number) =>
+  `ry://strip/${id}/${index}?${bytes ?? 0}`
+
+// Another run numbers other stills the same way. So the address of a still tells its moment too.
 export const frameUrl = (id: string, index: number, times: GetHubResult['times']) =>
   `ry://frame/${id}/${index}?t=${times[index]}`
 export const scanUrl = (id: string, index: number, { from, every }: Pick<FoundSegments, 'from' | 'every'>) =>

@@ -19,6 +19,8 @@ export type ScanProgress = { count: number; every: number; from: number }
 export type ProjectLocal = {
   /** The video or picture is on this computer. */
   here?: boolean
+  /** The size of its file. What shows the video is loaded anew when that changes. */
+  bytes?: number
   /** The project's folder. */
   dir?: string | null
   size?: { width: number; height: number } | null
@@ -73,6 +75,8 @@ export const useProject = (id: string) =>
   useProjects(({ projects }) => projects.find(project => project.id === id) ?? null)
 const NOTHING_HERE: ProjectLocal = { here: false }
 export const useProjectLocal = (id: string) => useProjects(({ local }) => local[id] ?? NOTHING_HERE)
+
+export const useVideoBytes = (id: string) => useProjects(({ local }) => local[id]?.bytes)
 
 export const isPicture = ({ fileName }: Pick<Project, 'fileName'>) => PICTURE_FILE.test(fileName ?? '')
 export const isMade = ({ hasResult }: Pick<Project, 'hasResult'>) => hasResult

@@ -85,7 +85,7 @@ function Lines(props: {
   const { id } = project
   const t = useStrings()
   const offline = useStore(state => state.offline)
-  const { here = false, size } = useProjectLocal(id)
+  const { here = false, size, bytes } = useProjectLocal(id)
   const trouble = useChoicesTrouble(id)
   const drawn = useMemo(() => drawnLines(result, choices, library), [result, choices, library])
   const { packs, failures, installed } = usePacks(drawn.usedPacks)
@@ -127,7 +127,7 @@ function Lines(props: {
             {here ? (
               <VideoPlayer
                 src={mediaUrl(id)}
-                poster={posterUrl(id)}
+                poster={posterUrl(id, bytes)}
                 size={size}
                 uiId="add-video"
                 onTime={onTime}

@@ -26,8 +26,8 @@ const PRICE = 5
 export function DabcastStart({ project, work }: { project: Project; work: Work | null }) {
   const t = useStrings()
   const { id } = project
-  const { here = false, size } = useProjectLocal(id)
-  const strip = Array.from({ length: STRIP_FRAMES }, (_, index) => stripUrl(id, index))
+  const { here = false, size, bytes } = useProjectLocal(id)
+  const strip = Array.from({ length: STRIP_FRAMES }, (_, index) => stripUrl(id, bytes, index))
   return (
     <div data-ui-id="project-start" className="flex min-h-0 flex-1 flex-col gap-4 p-4">
       <div className="min-h-40 flex-1">
@@ -35,7 +35,7 @@ export function DabcastStart({ project, work }: { project: Project; work: Work |
           <VideoPlayer
             key={id}
             src={mediaUrl(id)}
-            poster={posterUrl(id)}
+            poster={posterUrl(id, bytes)}
             size={size}
             uiId="project-video"
             overlay={work && <SearchingArt sources={strip} p={work.p} />}

@@ -155,6 +155,7 @@ export const localFactsOf = (facts: LocalProjectFacts, id: string): ProjectLocal
   const fact = facts[id]
   return {
     here: fact?.exists ?? false,
+    bytes: fact?.bytes,
     dir: fact?.dir,
     size: fact?.size ?? null,
     task: fact?.task ?? null,

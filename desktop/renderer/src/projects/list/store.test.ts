@@ -31,6 +31,7 @@ const row = (id: string, more: Partial<Project> = {}): Project => ({
 const here = (more: Partial<LocalProject> = {}): LocalProject => ({
   fileName: 'a.mp4',
   exists: true,
+  bytes: 5,
   folder: true,
   dir: '/projects/a',
   size: null,

@@ -14,6 +14,7 @@ import type { ResultLine, Span } from '../../../../../shared/server/finder'
 import { type FilmClock, frameTime, useFilmClock, useFilmClockState } from '../../player/clock'
 import { FilmPlayer } from '../../player/FilmPlayer'
 import { mediaUrl, posterUrl } from '../../state/projectMedia'
+import { useVideoBytes } from '../../state/projects'
 import { useStrings } from '../../words/useStrings'
 import { lastTime } from '../stage/lastTime'
 import { TALLEST_PANE } from '../stage/StageAndPanel'
@@ -64,6 +65,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
   const t = useStrings()
   const clock = useFilmClockState(useFilmClock(FPS))
   const [ratio, setRatio] = useState(size ? size.width / size.height : 9 / 16)
+  const bytes = useVideoBytes(projectId)
   const duration = clock.duration || props.duration || Math.max(1, ...props.lines.map(({ end }) => end))
   const lines = useMemo(
     () => (made ? props.lines.filter(line => !madeCovers(made, line)) : props.lines),
@@ -105,7 +107,7 @@ export const ComparePlayer = memo(function ComparePlayer(props: {
             id: 'source',
             title: t.fx.source,
             layers: here ? [mediaUrl(projectId)] : [],
-            poster: posterUrl(projectId),
+            poster: posterUrl(projectId, bytes),
             empty: t.notHere,
           },
           {

@@ -12,7 +12,7 @@ import { FilmPlayer } from '../../player/FilmPlayer'
 import { BAR_ROOM, PANE_GAP, PANE_TITLE } from '../../player/filmLayout'
 import { ryAddress } from '../../state/bridge'
 import { mediaUrl, posterUrl, STRIP_FRAMES, scanUrl, stillsOf, stripUrl } from '../../state/projectMedia'
-import type { ScanProgress } from '../../state/projects'
+import type { ProjectLocal } from '../../state/projects'
 import { CutElement, ElementThumb, elementUnder, originalPane } from '../pictures/elements'
 import { cropTo } from '../stage/cropTo'
 import { EffectTray } from '../stage/EffectTray'
@@ -148,10 +148,10 @@ function videoPanes({
       id: 'video',
       title: stage === 'extracting' ? t.fx.source : undefined,
       layers: local.here ? [mediaUrl(id)] : [],
-      poster: posterUrl(id),
+      poster: posterUrl(id, local.bytes),
       empty: t.notHere,
       overlay: stage === 'finding' && !film.playing && work && (
-        <SearchingArt sources={searchedStills(id, local.scan, whole ? null : part, duration)} p={work.p} />
+        <SearchingArt sources={searchedStills(id, local, whole ? null : part, duration)} p={work.p} />
       ),
     },
   ]
@@ -218,7 +218,7 @@ const Still = memo(function Still(props: { src: string; kind: ElementKind; box?:
 /** What the searching art shows: stills of the scan once there are some, until then the strip of the chosen part. */
 export function searchedStills(
   id: string,
-  scan: ScanProgress | undefined,
+  { scan, bytes }: Pick<ProjectLocal, 'scan' | 'bytes'>,
   part: Span | null,
   duration: number,
 ): string[] {
@@ -231,5 +231,5 @@ export function searchedStills(
   const cell = duration / STRIP_FRAMES
   return Array.from({ length: STRIP_FRAMES }, (_, index) => index)
     .filter(index => !part || (index * cell <= part.to && (index + 1) * cell >= part.from))
-    .map(index => stripUrl(id, index))
+    .map(index => stripUrl(id, bytes, index))
 }

@@ -184,9 +184,9 @@ test.each([
 
 const numbers = (stills: string[]) => stills.map(still => Number(new URL(still).pathname.split('/').at(-1)))
 test('the stills that are searched', () => {
-  const scan = (count: number) => ({ count, every: 1, from: 0 })
+  const scan = (count: number) => ({ scan: { count, every: 1, from: 0 } })
   expect(numbers(searchedStills('v', scan(3), { from: 0, to: 10 }, 160))).toEqual([0, 1])
-  expect(searchedStills('v', undefined, null, 160).length).toBe(16)
+  expect(searchedStills('v', {}, null, 160).length).toBe(16)
   const many = numbers(searchedStills('v', scan(100), null, 160))
   expect([many.length, many.slice(0, 4)]).toEqual([36, [0, 2, 5, 8]])
 })

@@ -7,6 +7,7 @@ import { clockTenths } from '../../lib/times'
 import type { FilmClock } from '../../player/clock'
 import { ryAddress } from '../../state/bridge'
 import { STRIP_FRAMES, stripUrl } from '../../state/projectMedia'
+import { useVideoBytes } from '../../state/projects'
 import type { Strings } from '../../words/tables'
 import { StillImage } from './StillImage'
 import {
@@ -198,9 +199,10 @@ export function Timeline(props: {
 }
 
 function Stills({ projectId }: { projectId: string }) {
+  const bytes = useVideoBytes(projectId)
   const stills = useMemo(
-    () => Array.from({ length: STRIP_FRAMES }, (_, index) => ryAddress(stripUrl(projectId, index))),
-    [projectId],
+    () => Array.from({ length: STRIP_FRAMES }, (_, index) => ryAddress(stripUrl(projectId, bytes, index))),
+    [projectId, bytes],
   )
   return stills.map(src => (
     <span key={src} className="pointer-events-none h-full min-w-0 flex-1">
