@@ -16,6 +16,9 @@ function isUncovered(pointed: string) {
   return isBeside || panel.bottom <= control.top || control.bottom <= panel.top
 }
 
+const isSeen = (uiId: string) =>
+  document.querySelector(`[data-ui-id="${uiId}"]`)!.checkVisibility({ opacityProperty: true })
+
 test('a new member learns on a picture: finds its elements, lets one move, and takes it along', () =>
   withSignedInApp(
     async ({ page, userDataDir }) => {
@@ -66,6 +69,8 @@ test('a new member learns on a picture: finds its elements, lets one move, and t
       await led('23:1', has('howto-ask-rise'), 'the talk')
       await page.click('howto-ask-rise')
       await page.waitFor(has('howto-undo'), 'the end of the talk')
+      // The pointer is still on the ask, not on the answer.
+      expect(await page.evaluate(isSeen, 'howto-undo')).toBe(true)
       const library = join(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'), 'Effects')
       const source = () => readFileSync(join(library, 'Original/src/Effect.tsx'), 'utf8')
       expect(source()).toContain('"moving"')

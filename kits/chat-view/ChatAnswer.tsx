@@ -16,14 +16,16 @@ export function ChatAnswerFooter(props: {
   answer: string
   facts: ReactNode[]
   actions?: ReactNode
+  /** Seen also while the pointer is elsewhere. */
+  pinned?: boolean
   uiId?: string
 }) {
-  const { answer, facts, actions, uiId } = props
+  const { answer, facts, actions, pinned, uiId } = props
   const { words } = useChatView()
   const known = facts.filter(Boolean)
   if (!answer.trim() && known.length === 0 && !actions) return null
   return (
-    <div className={cn('-mt-2 flex min-w-0 items-center gap-1', CHAT_META, hoverReveal('answer'))}>
+    <div className={cn('-mt-2 flex min-w-0 items-center gap-1', CHAT_META, !pinned && hoverReveal('answer'))}>
       {answer.trim() && (
         <ChatCopyButton
           text={() => answer}
@@ -50,14 +52,17 @@ export function ChatFold(props: {
   open: boolean
   onToggle: () => void
   children?: ReactNode
+  /** The title's tooltip. */
+  hint?: string
   uiId?: string
 }) {
-  const { title, open, onToggle, children, uiId } = props
+  const { title, open, onToggle, children, hint, uiId } = props
   return (
     <div className="min-w-0">
       <button
         type="button"
         aria-expanded={open}
+        title={hint}
         data-ui-id={uiId}
         onClick={onToggle}
         className={cn(

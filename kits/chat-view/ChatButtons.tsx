@@ -35,16 +35,18 @@ export function ChatIconButton(props: {
   )
 }
 
+const toClipboard = (text: string) => navigator.clipboard.writeText(text)
+
 export function ChatCopyButton({ text, label, uiId }: { text: () => string; label: string; uiId?: string }) {
-  const { words, onCopyFailed } = useChatView()
+  const { words, copy = toClipboard, onCopyFailed } = useChatView()
   const [copied, setCopied] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
-  async function copy() {
+  async function onClick() {
     const copying = text()
     if (!copying.trim()) return
     try {
-      await navigator.clipboard.writeText(copying)
+      await copy(copying)
     } catch {
       return onCopyFailed?.()
     }
@@ -57,7 +59,7 @@ export function ChatCopyButton({ text, label, uiId }: { text: () => string; labe
       icon={copied ? <Check className="motion-pop" /> : <Copy />}
       label={copied ? words.copied : label}
       uiId={uiId}
-      onClick={() => void copy()}
+      onClick={() => void onClick()}
     />
   )
 }
@@ -65,6 +67,7 @@ export function ChatCopyButton({ text, label, uiId }: { text: () => string; labe
 const TONES = {
   primary:
     'bg-brand text-brand-foreground hover:bg-brand/90 disabled:bg-foreground/10 disabled:text-muted-foreground',
+  muted: 'bg-accent hover:bg-accent/80 disabled:opacity-40',
   outline: 'border text-muted-foreground hover:bg-accent disabled:opacity-40',
 }
 
@@ -92,11 +95,13 @@ export function ChatSendButton(props: {
   canSend: boolean
   onSend: () => void
   onStop?: () => void
+  tone?: keyof typeof TONES
 }) {
-  const { busy, canSend, onSend, onStop } = props
+  const { busy, canSend, onSend, onStop, tone } = props
   const { words } = useChatView()
   return (
     <ChatRoundButton
+      tone={tone}
       uiId={busy ? 'chat-stop' : 'chat-send'}
       aria-label={busy ? words.stop : words.send}
       title={busy ? words.stop : words.send}

@@ -9,12 +9,19 @@ const FOLD_PX = 192
 
 export function ChatUserMessage(props: {
   text: string
+  /** Copied in place of the text. */
+  copyText?: string
   above?: ReactNode
+  /** Stands before the buttons under the message. */
+  meta?: ReactNode
+  /** Stand behind them. */
+  actions?: ReactNode
   /** Takes the conversation back to before this message. */
   onRewind?: () => void
   uiId: string
 }) {
-  const { text, above, onRewind, uiId } = props
+  const { text, above, meta, actions, onRewind, uiId } = props
+  const copyText = props.copyText || text
   const { words } = useChatView()
   const content = useRef<HTMLParagraphElement>(null)
   const [isLong, setLong] = useState(false)
@@ -59,10 +66,15 @@ export function ChatUserMessage(props: {
           )}
         </div>
       )}
-      {(text || onRewind) && (
+      {(copyText || onRewind || meta || actions) && (
         <div className={cn('flex items-center', CHAT_META, hoverReveal('message'))}>
-          {text && (
-            <ChatCopyButton text={() => text} label={words.copyMessage} uiId={`chat-copy-message-${uiId}`} />
+          {meta}
+          {copyText && (
+            <ChatCopyButton
+              text={() => copyText}
+              label={words.copyMessage}
+              uiId={`chat-copy-message-${uiId}`}
+            />
           )}
           {onRewind && (
             <ChatIconButton
@@ -72,6 +84,7 @@ export function ChatUserMessage(props: {
               onClick={onRewind}
             />
           )}
+          {actions}
         </div>
       )}
     </div>

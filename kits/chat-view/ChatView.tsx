@@ -1,4 +1,5 @@
-// What the parts of a chat are told by the screen that shows them: their words, and whom to tell of a failed copy.
+// What the parts of a chat are told by the screen that shows them: their words, how to copy, and whom to tell when
+// that fails.
 import { createContext, useContext } from 'react'
 
 export type ChatViewWords = {
@@ -13,7 +14,12 @@ export type ChatViewWords = {
   stop: string
   attach: string
 }
-export type ChatView = { words: ChatViewWords; onCopyFailed?: () => void }
+export type ChatView = {
+  words: ChatViewWords
+  /** In place of the system's clipboard. */
+  copy?: (text: string) => Promise<void>
+  onCopyFailed?: () => void
+}
 
 const Context = createContext<ChatView | null>(null)
 export const ChatViewProvider = Context.Provider

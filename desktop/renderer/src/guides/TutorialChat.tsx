@@ -119,6 +119,7 @@ function Said({ message }: { message: Extract<HowtoMessage, { who: 'ai' }> }) {
             answer={text}
             uiId={String(message.id)}
             facts={[t.howto.recorded]}
+            pinned // a new member does not know yet where to look for Undo
             actions={
               state === 'done' && (
                 <ChatIconButton
