@@ -62,7 +62,7 @@ export function HowtoSection() {
         active={isActive}
         onClick={() => void openHowto().catch(() => toast.error(t.failures.local))}
       >
-        {isFinished && <CircleCheck aria-label={t.howto.finished} className="size-4 text-success" />}
+        {isFinished && <Finished />}
       </SidebarRow>
     </SidebarGroup>
   )
@@ -84,6 +84,24 @@ const HowtoMenu = () => {
         </DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
+  )
+}
+
+function Finished({ withLabel }: { withLabel?: boolean }) {
+  const { finished } = useStrings().howto
+  return (
+    <span
+      data-ui-id="howto-finished"
+      title={finished}
+      className="flex items-center gap-1 whitespace-nowrap text-success text-xs"
+    >
+      {withLabel ? (
+        <CircleCheck className="size-4" />
+      ) : (
+        <CircleCheck aria-label={finished} className="size-4" />
+      )}
+      {withLabel && finished}
+    </span>
   )
 }
 
@@ -110,15 +128,7 @@ export function HowtoHeader() {
         className="shrink-0 flex-nowrap"
       />
       <FreeBadge className="@max-[460px]/topbar:hidden">{t.howto.free}</FreeBadge>
-      {isFinished && (
-        <span
-          data-ui-id="howto-finished"
-          className="flex items-center gap-1 whitespace-nowrap text-success text-xs"
-        >
-          <CircleCheck className="size-4" />
-          {t.howto.finished}
-        </span>
-      )}
+      {isFinished && <Finished withLabel />}
       <Button
         variant="ghost"
         size="xs"
