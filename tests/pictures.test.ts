@@ -32,6 +32,17 @@ test('a poster comes apart; a word of it is typed anew and kept', async () => {
     await expect.poll(content).toContain('Each small idea')
     await expect.poll(() => page.errors).toEqual([])
 
+    // A maximized pane has the room of the toolbar and of the cards, until Escape.
+    await page.click('get-max-effect')
+    await page.waitFor(`document.querySelector('[data-maximized]') !== null`, 'the large pane')
+    const below = await page.evaluate(() =>
+      ['pic-bar', 'effects'].filter(uiId =>
+        document.querySelector(`[data-ui-id="${uiId}"]`)!.checkVisibility(),
+      ),
+    )
+    expect(below).toEqual([])
+    await page.press('Escape')
+
     await page.click('[data-ai-instance^="Every big"] [role=checkbox]')
     await page.click('pic-save')
     await page.click('hub-mine')

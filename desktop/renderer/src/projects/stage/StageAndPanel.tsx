@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react'
 import { BAR_ROOM } from '../../player/filmLayout'
 
-/** How high panes get. A maximized one has the room of the cards, too. */
+/** How high panes get. A maximized one has the room of the cards and of a picture's toolbar, too. */
 export const TALLEST_PANE = `calc(var(--player-height) - ${BAR_ROOM}px)`
 
 export const StageAndPanel = (props: { stage: ReactNode; panel: ReactNode; footer?: ReactNode }) => (
@@ -18,7 +18,8 @@ export const StageAndPanel = (props: { stage: ReactNode; panel: ReactNode; foote
         data-ui-id="stage"
         className={
           'min-w-0 shrink-0 p-4 [--player-height:58vh] @min-[520px]:min-h-0 @min-[520px]:overflow-y-auto ' +
-          'has-[[data-maximized]]:[--player-height:max(58vh,100vh-190px)] has-[[data-maximized]]:[&_[data-ui-id=effects]]:hidden'
+          'has-[[data-maximized]]:[--player-height:max(58vh,100vh-190px)] ' +
+          'has-[[data-maximized]]:[&_[data-ui-id=effects]]:hidden has-[[data-maximized]]:[&_[data-ui-id=pic-bar]]:hidden'
         }
       >
         {props.stage}
