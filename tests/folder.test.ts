@@ -52,7 +52,7 @@ test('files are found, renamed, copied and thrown away; notes survive changes fr
     await page.waitFor(`document.querySelector('${item('third 2.txt')}') !== null`, 'the copy')
     await page.click(item('third 2.txt'), { button: 'right' })
     await page.click('more-menu-delete')
-    await page.click('folder-files-delete-confirm')
+    await page.click('[data-ai-location="folderFilesDelete"] [data-ui-id="folder-files-delete-confirm"]')
     await page.waitFor(`document.querySelector('${item('third 2.txt')}') === null`, 'the copy to go')
 
     // By keyboard: into the folder, and its first file opened.

@@ -9,6 +9,8 @@ export type ConfirmAsk = {
   body: string
   /** The words of the confirming button. */
   ok: string
+  /** The dialog's `data-ai-location`. */
+  location?: string
   uiId?: string
   okUiId?: string
   cancelUiId?: string
@@ -58,6 +60,7 @@ export function ConfirmHost() {
     <Dialog open={open} onOpenChange={() => answer(false)}>
       <DialogContent
         data-ui-id={uiId}
+        data-ai-location={question.location}
         onOpenAutoFocus={event => {
           event.preventDefault()
           cancel.current?.focus()

@@ -20,8 +20,8 @@ export type DocViewProps = {
   modifiedAt: number
   /** The project's video, for documents that show it. */
   video: string | null
-  /** Fails when the text could not be saved. */
-  onSave: (path: string, text: string) => Promise<void>
+  /** Fails when the text could not be saved. Without it the document can only be read. */
+  onSave?: (path: string, text: string) => Promise<void>
   /** Stands for a document that cannot be read. */
   elsewhere: ReactNode
 }
@@ -30,7 +30,7 @@ export function DocView({ dir, path, instance, modifiedAt, video, onSave, elsewh
   const t = useStrings().folder
   const [isReadable, setReadable] = useState(true)
   const doc = useAutosavedText(
-    `${dir}/${path}`,
+    onSave ? `${dir}/${path}` : null,
     () => createDocStore(dir, path, onSave, setReadable),
     modifiedAt,
   )
@@ -45,7 +45,7 @@ export function DocView({ dir, path, instance, modifiedAt, video, onSave, elsewh
       instance={instance}
       body={doc.body}
       video={video}
-      onBodyChange={doc.edit}
+      onBodyChange={onSave && doc.edit}
       onBodyBlur={doc.flush}
     >
       {doc.isInConflict && <ConflictBar onResolve={doc.resolve} />}
@@ -86,29 +86,30 @@ function createDocStore(
     hasWindowsLines = text.includes('\r\n')
     return { text: text.replaceAll(/\r\n?/g, '\n') }
   }
-  const save = (text: string) => onSave(path, hasWindowsLines ? text.replaceAll('\n', '\r\n') : text)
   return {
     read,
     async write(text) {
+      if (!onSave) throw new Error('read-only')
       // Never over a file that nobody has seen: it may only have been out of reach for a moment.
       if (!isRead && (await read()).text !== '') return 'conflict'
-      await save(text)
+      await onSave(path, hasWindowsLines ? text.replaceAll('\n', '\r\n') : text)
       return undefined
     },
   }
 }
 
-function useAutosavedText(key: string, createStore: () => AutosaveStore, reloadKey: unknown) {
+/** Without a key, what is left over stays where it is, for a view that can save it. */
+function useAutosavedText(key: string | null, createStore: () => AutosaveStore, reloadKey: unknown) {
   const [changed] = useState(() => new Set<() => void>())
   const [autosave] = useState(() => {
     const store = createStore()
     const created = createAutosave(() => store, {
       delayMs: SAVE_DELAY_MS,
-      unsaved: leftOver.get(key),
+      unsaved: key ? leftOver.get(key) : null,
       onChange() {
         const unsaved = created.unsaved()
-        if (unsaved) leftOver.set(key, unsaved)
-        else leftOver.delete(key)
+        if (key && unsaved) leftOver.set(key, unsaved)
+        else if (key) leftOver.delete(key)
         for (const listener of changed) listener()
       },
     })

@@ -1,6 +1,8 @@
 // One file of the folder, opened.
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { cn } from '../../../../../kits/cn'
 import {
   type FolderEntry,
   fileKind,
@@ -28,10 +30,12 @@ export function FileView(props: {
   onBack: () => void
   onOpen: (path: string) => void
   actionsOf: (entry: FolderEntry) => ItemActions
+  /** Takes the file's bar, in place of a row of its own. */
+  toolbarHost?: Element | null
   /** The document in its editor, or what stands for it when it cannot be read. */
   doc: (entry: FolderEntry, elsewhere: ReactNode) => ReactNode
 }) {
-  const { name, entries, path, onBack, onOpen, actionsOf, doc } = props
+  const { name, entries, path, onBack, onOpen, actionsOf, toolbarHost, doc } = props
   const t = useStrings().folder
   const entry = findFolderEntry(entries, path)
   const view = useRef<HTMLDivElement>(null)
@@ -39,6 +43,40 @@ export function FileView(props: {
   useLayoutEffect(() => {
     if (!view.current!.contains(document.activeElement)) view.current!.focus({ preventScroll: true })
   }, [])
+  const bar = (
+    <div
+      className={cn(
+        'flex items-center gap-1',
+        toolbarHost ? 'min-w-0 flex-1' : 'h-10 shrink-0 border-b px-2',
+      )}
+    >
+      <Button
+        variant="ghost"
+        size="icon-xs"
+        data-ui-id="folder-files-back"
+        aria-label={t.backToFiles}
+        title={t.backToFiles}
+        onClick={onBack}
+      >
+        <ChevronLeft />
+      </Button>
+      <span data-ui-id="folder-files-name" title={path} className="truncate">
+        {path}
+      </span>
+      {entry?.note && (
+        <span data-ui-id="folder-files-note" title={entry.note} className="truncate text-muted-foreground">
+          {entry.note}
+        </span>
+      )}
+      {entry && (
+        <MoreMenu
+          entry={entry}
+          actionsOf={file => ({ ...actionsOf(file), openHere: undefined })}
+          className="ml-auto"
+        />
+      )}
+    </div>
+  )
   return (
     <div
       ref={view}
@@ -47,33 +85,7 @@ export function FileView(props: {
       data-ai-instance={`${name}/${path}`}
       className="flex min-h-0 flex-1 flex-col outline-none"
     >
-      <div className="flex h-10 shrink-0 items-center gap-1 border-b px-2">
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          data-ui-id="folder-files-back"
-          aria-label={t.backToFiles}
-          title={t.backToFiles}
-          onClick={onBack}
-        >
-          <ChevronLeft />
-        </Button>
-        <span data-ui-id="folder-files-name" title={path} className="truncate">
-          {path}
-        </span>
-        {entry?.note && (
-          <span data-ui-id="folder-files-note" title={entry.note} className="truncate text-muted-foreground">
-            {entry.note}
-          </span>
-        )}
-        {entry && (
-          <MoreMenu
-            entry={entry}
-            actionsOf={file => ({ ...actionsOf(file), openHere: undefined })}
-            className="ml-auto"
-          />
-        )}
-      </div>
+      {toolbarHost ? createPortal(bar, toolbarHost) : bar}
       {entry ? (
         <Content entry={entry} entries={entries} onOpen={onOpen} open={actionsOf(entry).open} doc={doc} />
       ) : (

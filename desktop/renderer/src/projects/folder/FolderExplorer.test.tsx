@@ -3,13 +3,13 @@ import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { FolderEntry } from '../../../../../kits/folder/entries'
 import type { Reorder } from '../../../../../kits/folder/itemDrag'
-import { control, press, show } from '../../state/testPage'
-import { FolderExplorer } from './FolderExplorer'
+import { control, isShown, press, pressKey, show } from '../../state/testPage'
+import { FolderExplorer, type FolderExplorerProps } from './FolderExplorer'
 
 const entryOf = (name: string): FolderEntry => ({ name, path: name, isDirectory: false })
 const nothing = () => {}
 
-const explorer = (reorder?: Reorder) => (
+const explorer = (reorder?: Reorder, more?: Partial<FolderExplorerProps>) => (
   <FolderExplorer
     name="Trip"
     entries={['c.png', 'a.png', 'b.png'].map(entryOf)}
@@ -21,6 +21,7 @@ const explorer = (reorder?: Reorder) => (
     onReveal={nothing}
     actionsOf={() => ({})}
     reorder={reorder}
+    {...more}
   />
 )
 
@@ -63,15 +64,41 @@ test('without an order of their own entries stay where they are', async () => {
   expect(items().some(({ draggable }) => draggable)).toBe(false)
 })
 
+async function search(text: string) {
+  await press('folder-explorer-search-open')
+  const field = control('folder-explorer-search') as HTMLInputElement
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text)
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+}
+
 test('a search in a list that was scrolled down shows what it finds first', async () => {
   await show(explorer())
   const list = control('folder-explorer-icons')
   list.scrollTop = 500
-  await press('folder-explorer-search-open')
-  const field = control('folder-explorer-search') as HTMLInputElement
-  await act(async () => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, 'png')
-    field.dispatchEvent(new Event('input', { bubbles: true }))
-  })
+  await search('png')
   expect([names().length, list.scrollTop]).toEqual([3, 0])
+})
+
+test('Escape closes a menu first, then the search, then the explorer, if its owner lets it be closed', async () => {
+  const onClose = vi.fn()
+  const render = await show(explorer())
+  expect(isShown('folder-explorer-close')).toBe(false)
+  expect((await pressKey(item('a.png'), 'Escape')).defaultPrevented).toBe(false)
+
+  await render(explorer(undefined, { onClose, actionsOf: () => ({ reveal: nothing }) }))
+  await search('a.')
+  await act(async () => void item('a.png').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })))
+  await pressKey(control('more-menu-reveal'), 'Escape')
+  expect([isShown('more-menu-reveal'), names()]).toEqual([false, ['a.png']])
+  const field = () => control('folder-explorer-search')
+  await act(async () => field().focus())
+  await pressKey(field(), 'Escape')
+  expect([names().length, onClose.mock.calls.length]).toEqual([3, 0])
+
+  await pressKey(field(), 'Escape')
+  await pressKey(item('a.png'), 'Escape')
+  await press('folder-explorer-close')
+  expect(onClose).toHaveBeenCalledTimes(3)
 })

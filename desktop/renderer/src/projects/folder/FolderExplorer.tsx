@@ -12,6 +12,7 @@ import {
   List as ListIcon,
   Paperclip,
   Search,
+  X,
 } from 'lucide-react'
 import {
   type ChangeEvent,
@@ -24,6 +25,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { createPortal } from 'react-dom'
 import { cn } from '../../../../../kits/cn'
 import {
   FOLDER_FILTERS,
@@ -78,10 +80,20 @@ export type FolderExplorerProps = {
   actionsOf: (entry: FolderEntry) => ItemActions
   /** The entries are in an order of the owner's, which a drag changes. The member can still sort them. */
   reorder?: Reorder
+  /** Answers true when it has taken care of the folder, which is then not entered. */
+  onOpenFolder?: (folder: FolderEntry) => boolean
+  /** Told in the order of picking, whenever the picks or the entries have changed. */
+  onSelectionChange?: (picked: FolderEntry[]) => void
+  /** One menu for several picked entries. */
+  selectionMenu?: (picked: FolderEntry[]) => ItemActions | null
+  /** With it there is a button that closes the explorer, and Escape does the same. */
+  onClose?: () => void
+  /** Takes the controls, in place of a row of their own. */
+  toolbarHost?: Element | null
 }
 
 export function FolderExplorer(props: FolderExplorerProps) {
-  const { name, location, root, className, onOpen, onAddFiles, actionsOf } = props
+  const { name, location, root, className, onOpen, onAddFiles, selectionMenu, toolbarHost } = props
   const t = useStrings().folder
   const explorer = useExplorer(props)
   const { items, rows, columns, tree, view, query, filter, selection, facts } = explorer
@@ -108,6 +120,11 @@ export function FolderExplorer(props: FolderExplorerProps) {
     // The first of what is found. When the search ends, what is selected comes into sight again.
     if (query) region.current!.querySelector(LISTS)?.scrollTo(0, 0)
   }, [query])
+
+  function actionsOf(entry: FolderEntry) {
+    const isOneOfSeveral = picked.size > 1 && picked.has(entry.path)
+    return (isOneOfSeveral && selectionMenu?.(explorer.pickedEntries())) || props.actionsOf(entry)
+  }
 
   // Rows are drawn again only for what has changed about them, so what they call stays the same.
   const newest = useRef({ explorer, actionsOf })
@@ -152,7 +169,9 @@ export function FolderExplorer(props: FolderExplorerProps) {
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement
     const isInField = target instanceof HTMLInputElement
-    if (isInField && (event.key !== 'Escape' || !query)) return
+    if (isInField && event.key !== 'Escape') return
+    // The Escape that closes a menu comes by here, too.
+    if (event.key === 'Escape' && event.defaultPrevented) return
     if (!explorer.key(event, { isOnItems: target === region.current || target.matches(ITEM) })) return
     event.preventDefault()
     takesFocus.current = !isInField
@@ -175,6 +194,7 @@ export function FolderExplorer(props: FolderExplorerProps) {
     if (files.length > 0) onAddFiles(files, explorer.here)
   }
 
+  const toolbar = <Toolbar {...props} explorer={explorer} />
   const empty = filter === 'all' ? t.empty : t.filterEmpty
   return (
     <section
@@ -198,7 +218,7 @@ export function FolderExplorer(props: FolderExplorerProps) {
         className,
       )}
     >
-      <Toolbar {...props} explorer={explorer} />
+      {toolbarHost ? createPortal(toolbar, toolbarHost) : toolbar}
       {items.length === 0 && view !== 'column' ? (
         <ContentState
           className="m-3 flex-1"
@@ -237,7 +257,7 @@ const filterLabel = (t: Strings['folder'], filter: FolderFilter) =>
   ({ all: t.filterAll, image: t.filterImage, video: t.filterVideo, document: t.filterDocument })[filter]
 
 function Toolbar(props: FolderExplorerProps & { explorer: ReturnType<typeof useExplorer> }) {
-  const { name, explorer, onAddFiles, onReveal } = props
+  const { name, location, explorer, onAddFiles, onReveal, onClose, toolbarHost } = props
   const { filter, here } = explorer
   const t = useStrings().folder
   const chooser = useRef<HTMLInputElement>(null)
@@ -247,7 +267,14 @@ function Toolbar(props: FolderExplorerProps & { explorer: ReturnType<typeof useE
     if (files.length > 0) onAddFiles(files, here)
   }
   return (
-    <div className="flex min-h-10 flex-wrap items-center gap-x-1 gap-y-1 border-b px-2 py-1">
+    <div
+      // Outside the explorer, nothing around the controls tells whose they are.
+      {...(toolbarHost && { 'data-ai-location': `${location}-toolbar`, 'data-ai-instance': name })}
+      className={cn(
+        'flex items-center gap-1',
+        toolbarHost ? 'min-w-0 flex-1' : 'min-h-10 flex-wrap border-b px-2 py-1',
+      )}
+    >
       <ToolButton uiId="back" label={t.back} onClick={explorer.back} disabled={!explorer.canGoBack}>
         <ArrowLeft />
       </ToolButton>
@@ -326,6 +353,11 @@ function Toolbar(props: FolderExplorerProps & { explorer: ReturnType<typeof useE
           )
         })}
       </div>
+      {onClose && (
+        <ToolButton uiId="close" label={t.close} onClick={onClose}>
+          <X />
+        </ToolButton>
+      )}
     </div>
   )
 }

@@ -9,12 +9,15 @@ import { bridge } from '../../state/bridge'
 import { useStrings } from '../../words/useStrings'
 import { DocView, loadEditor } from './DocView'
 import { FileView, opensElsewhere } from './FileView'
-import { FolderExplorer } from './FolderExplorer'
+import { FolderExplorer, type FolderExplorerProps } from './FolderExplorer'
 import { filled } from './folderWords'
-import type { ItemActions } from './ItemMenu'
+import type { ItemAction, ItemActions } from './ItemMenu'
 import { RenameFileDialog } from './RenameFileDialog'
 
-export type FolderFilesProps = {
+export type FolderFilesProps = Pick<
+  FolderExplorerProps,
+  'reorder' | 'onOpenFolder' | 'onSelectionChange' | 'selectionMenu' | 'toolbarHost'
+> & {
   /** The project's id. */
   dir: string
   name: string
@@ -28,12 +31,16 @@ export type FolderFilesProps = {
   /** The project whose video documents may show. */
   video: string | null
   className?: string
-  /** Fails when the text could not be saved. */
-  onSaveDoc: (path: string, text: string) => Promise<void>
+  /** Fails when the text could not be saved. Without it documents can only be read. */
+  onSaveDoc?: (path: string, text: string) => Promise<void>
   onAddFiles: (files: File[], folder: string) => void
   onDuplicateFile: (path: string, name: string) => void
   onRenameFile: (path: string, name: string) => void
   onDeleteFile: (path: string) => void
+  /** Called in place of showing one of the folder's own files. */
+  onOpenOwnDoc?: () => void
+  /** Join the menu of an entry. */
+  itemActions?: (entry: FolderEntry) => readonly ItemAction[]
 }
 
 export function FolderFiles(props: FolderFilesProps) {
@@ -49,7 +56,12 @@ export function FolderFiles(props: FolderFilesProps) {
   }
   const reveal = (path: string) =>
     path ? bridge().openProjectFile(dir, path, 'show') : bridge().revealProject(dir)
-  const open = (path: string) => (opensElsewhere(path) ? void openOutside(path) : setOpened(path))
+  const isOwn = (path: string) => path === current || ownFiles.includes(path) || path.startsWith('source/')
+  function open(path: string) {
+    if (props.onOpenOwnDoc && isOwn(path)) props.onOpenOwnDoc()
+    else if (opensElsewhere(path)) void openOutside(path)
+    else setOpened(path)
+  }
   /** A file that gets another name, or none, is not open any more. */
   const closeIf = (path: string) => setOpened(now => (now === path ? null : now))
 
@@ -58,6 +70,7 @@ export function FolderFiles(props: FolderFilesProps) {
       title: filled(t.deleteTitle, { name }),
       body: isDirectory ? t.deleteFolderHint : t.deleteHint,
       ok: t.delete,
+      location: 'folderFilesDelete',
       uiId: 'folder-files-delete',
       okUiId: 'folder-files-delete-confirm',
     })
@@ -68,12 +81,12 @@ export function FolderFiles(props: FolderFilesProps) {
 
   function actionsOf(entry: FolderEntry): ItemActions {
     const { path, name, isDirectory } = entry
-    const isOwn = path === current || ownFiles.includes(path) || path.startsWith('source/')
     const siblings = () => (folderChildren(entries, folderParent(path)) ?? []).map(other => other.name)
     return {
       ...(!isDirectory && { openHere: () => open(path), open: () => void openOutside(path) }),
       reveal: () => void reveal(path),
-      ...(!isOwn && {
+      more: props.itemActions?.(entry),
+      ...(!isOwn(path) && {
         rename: () => setRenamed(entry),
         duplicate: () => props.onDuplicateFile(path, nextCopyFileName(name, isDirectory, siblings())),
         delete: () => void remove(entry),
@@ -95,6 +108,12 @@ export function FolderFiles(props: FolderFilesProps) {
         onAddFiles={props.onAddFiles}
         onReveal={path => void reveal(path)}
         actionsOf={actionsOf}
+        reorder={props.reorder}
+        onOpenFolder={props.onOpenFolder}
+        onSelectionChange={props.onSelectionChange}
+        selectionMenu={props.selectionMenu}
+        // An opened file has its own bar there.
+        toolbarHost={opened === null ? props.toolbarHost : null}
       />
       {opened !== null && (
         <FileView
@@ -104,9 +123,11 @@ export function FolderFiles(props: FolderFilesProps) {
           onBack={() => setOpened(null)}
           onOpen={open}
           actionsOf={actionsOf}
+          toolbarHost={props.toolbarHost}
           doc={({ path, modifiedAt }, elsewhere) => (
             <DocView
-              key={path}
+              // A view keeps the way to save that it began with.
+              key={`${props.onSaveDoc ? 'write' : 'read'} ${path}`}
               dir={dir}
               path={path}
               instance={`${name}/${path}`}

@@ -21,14 +21,26 @@ export type ItemActions = {
   open?: () => void
   reveal?: () => void
   delete?: () => void
+  /** What the folder's owner adds. */
+  more?: readonly ItemAction[]
 }
-type MenuItem = { id: string; label: string; icon: LucideIcon; onSelect?: () => void; isDestructive?: true }
+export type ItemAction = {
+  id: string
+  label: string
+  icon: LucideIcon
+  onSelect: () => void
+  disabled?: boolean
+}
+type MenuItem = Omit<ItemAction, 'onSelect'> & { onSelect?: () => void; isDestructive?: true }
 
 export function ItemMenuItems({ actions }: { actions: ItemActions }) {
   const t = useStrings().folder
   const groups: MenuItem[][] = [
     [{ id: 'rename', label: t.rename, icon: Pencil, onSelect: actions.rename }],
-    [{ id: 'open-here', label: t.openHere, icon: ExternalLink, onSelect: actions.openHere }],
+    [
+      { id: 'open-here', label: t.openHere, icon: ExternalLink, onSelect: actions.openHere },
+      ...(actions.more ?? []),
+    ],
     [
       { id: 'duplicate', label: t.duplicate, icon: Copy, onSelect: actions.duplicate },
       { id: 'open', label: t.openWithDefault, icon: ExternalLink, onSelect: actions.open },
@@ -40,11 +52,12 @@ export function ItemMenuItems({ actions }: { actions: ItemActions }) {
   return shown.map((group, index) => (
     <Fragment key={group[0]!.id}>
       {index > 0 && <DropdownMenuSeparator />}
-      {group.map(({ id, label, icon: Icon, onSelect, isDestructive }) => (
+      {group.map(({ id, label, icon: Icon, onSelect, disabled, isDestructive }) => (
         <DropdownMenuItem
           key={id}
           data-ui-id={`more-menu-${id}`}
           variant={isDestructive && 'destructive'}
+          disabled={disabled}
           onSelect={onSelect}
         >
           <Icon />

@@ -16,13 +16,15 @@ export type MarkdownEditorProps = {
   instance: string
   body: string
   video: string | null
-  onBodyChange: (text: string) => void
+  /** Without it the text can only be read. */
+  onBodyChange?: (text: string) => void
   onBodyBlur: () => void
   children: ReactNode
 }
 
 export function MarkdownEditor(props: MarkdownEditorProps) {
   const { title, instance, body, video, children } = props
+  const isReadOnly = !props.onBodyChange
   const { docPlaceholder, docFind } = useStrings()
   const place = useRef<HTMLDivElement>(null)
   const [field, setField] = useState<TextField | null>(null)
@@ -38,13 +40,14 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
       attributes: { 'data-ui-id': 'project-doc-text', 'aria-label': title },
       placeholder: docPlaceholder,
       announced: docFind.announced,
-      onChange: text => newest.current.onBodyChange(text),
+      isReadOnly,
+      onChange: text => newest.current.onBodyChange?.(text),
       onBlur: () => newest.current.onBodyBlur(),
     })
     setField(created)
     created.view.focus()
     return () => created.view.destroy()
-  }, [title, docPlaceholder, docFind])
+  }, [title, docPlaceholder, docFind, isReadOnly])
   useLayoutEffect(() => field?.show(body), [field, body])
 
   return (

@@ -2,7 +2,7 @@
 // takes longer than a frame from some thousand lines on.
 import { history, historyKeymap, insertNewline, standardKeymap } from '@codemirror/commands'
 import { search } from '@codemirror/search'
-import { EditorState, Transaction } from '@codemirror/state'
+import { EditorState, type StateCommand, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder } from '@codemirror/view'
 
 export type TextField = {
@@ -20,6 +20,7 @@ export function createTextField(options: {
   placeholder: string
   /** What it tells screen readers, by the English words. */
   announced: Record<string, string>
+  isReadOnly: boolean
   onChange: (text: string) => void
   onBlur: () => void
 }): TextField {
@@ -31,12 +32,9 @@ export function createTextField(options: {
     extensions: [
       placeholder(options.placeholder),
       EditorState.phrases.of(options.announced),
+      EditorState.readOnly.of(options.isReadOnly),
       history(),
-      keymap.of([
-        { key: 'Enter', run: insertNewline, shift: insertNewline },
-        ...standardKeymap,
-        ...historyKeymap,
-      ]),
+      keymap.of([{ key: 'Enter', run: breakLine, shift: breakLine }, ...standardKeymap, ...historyKeymap]),
       search({
         literal: true,
         createPanel: () => ({ dom: document.createElement('div') }), // ours stands outside
@@ -75,6 +73,9 @@ export function createTextField(options: {
     },
   }
 }
+
+/** Unlike the editor's other commands, this one would also write into a text that can only be read. */
+const breakLine: StateCommand = target => !target.state.readOnly && insertNewline(target)
 
 /** Else the whole line would be taken. */
 const isNothingSelected = (_event: Event, { state }: EditorView) => state.selection.main.empty

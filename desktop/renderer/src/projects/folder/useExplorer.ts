@@ -1,6 +1,6 @@
 // What the explorer knows and does. Everything that it shows is worked out from the entries, once for each change of
 // what it depends on: with thousands of files, selecting one must not sort them all again.
-import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import {
   type FolderEntry,
   type FolderFilter,
@@ -40,6 +40,9 @@ export function useExplorer(props: {
   current: string
   reorder?: Reorder
   onOpen: (file: FolderEntry) => void
+  onOpenFolder?: (folder: FolderEntry) => boolean
+  onSelectionChange?: (picked: FolderEntry[]) => void
+  onClose?: () => void
 }) {
   const { entries, onOpen } = props
   const lang = useLang()
@@ -95,6 +98,10 @@ export function useExplorer(props: {
     const picked = [...kept.picked].filter(isThere)
     return { selected, picked: picked.length === kept.picked.size ? kept.picked : new Set(picked) }
   }, [entries, kept])
+  const pickedEntries = () => [...selection.picked].flatMap(path => findFolderEntry(entries, path) ?? [])
+  const tellSelection = useEffectEvent(() => props.onSelectionChange?.(pickedEntries()))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the picked entries are made of these two
+  useEffect(() => void tellSelection(), [selection.picked, entries])
   const columns = useMemo(
     () => folderColumns(tree, here, selection.selected),
     [tree, here, selection.selected],
@@ -130,6 +137,7 @@ export function useExplorer(props: {
 
   function activate(entry: FolderEntry) {
     if (!entry.isDirectory) return onOpen(entry)
+    if (props.onOpenFolder?.(entry)) return
     if (isSearching) setQuery('')
     else if (chosenView === 'column') return select(entry.path)
     go(entry.path)
@@ -174,9 +182,10 @@ export function useExplorer(props: {
 
   /** Answers whether the key has done something. */
   function key(event: KeyboardEvent, { isOnItems }: { isOnItems: boolean }): boolean {
-    if (event.key === 'Escape' && query) {
+    if (event.key === 'Escape' && (query || props.onClose)) {
       event.stopPropagation()
-      setQuery('')
+      if (query) setQuery('')
+      else props.onClose?.()
       return true
     }
     if (modKey(event) && event.key.toLowerCase() === 'a' && view !== 'column') {
@@ -211,6 +220,7 @@ export function useExplorer(props: {
     isSearching,
     filter,
     selection,
+    pickedEntries,
     across,
     canGoBack: before.length > 0,
     canGoForward: after.length > 0,
