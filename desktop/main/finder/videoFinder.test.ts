@@ -11,6 +11,7 @@ import type { UploadServer } from '../base/serverCall'
 import { createTaskReports } from '../jobs/taskReports'
 import type { Word } from '../media/captionLines'
 import { ffmpegPath, run } from '../media/ffmpeg'
+import { hideCodec } from '../media/testSound'
 import { finderHandlers } from './finderHandlers'
 import { createFinderRuns } from './finderRuns'
 import { createVideoFinder, type VideoFinderDeps } from './videoFinder'
@@ -31,17 +32,10 @@ beforeAll(async () => {
   const surround = ['-f', 'lavfi', '-i', 'aevalsrc=0|0|0|0:d=4:c=quad']
   const both = ['-map', '0', '-map', '2', '-map', '1', '-disposition:a:1', 'default']
   await run(ffmpegPath(), [...picture, ...surround, ...sound, ...both, ...encode, join(clips, 'phone.mp4')])
-  for (const name of ['unknown.mp4', 'phone.mp4']) hideLastCodec(join(clips, name))
+  for (const name of ['unknown.mp4', 'phone.mp4']) hideCodec(join(clips, name), 'last')
   writeFileSync(join(clips, 'notes.mp4'), 'no video')
   writeFileSync(join(clips, 'photo.PNG'), '')
 })
-/** Makes the last sound one in a codec that nobody knows. */
-function hideLastCodec(file: string) {
-  const bytes = readFileSync(file)
-  bytes.write('apac', bytes.lastIndexOf('mp4a'), 'latin1')
-  bytes.write('free', bytes.lastIndexOf('esds'), 'latin1')
-  writeFileSync(file, bytes)
-}
 afterAll(() => rmSync(clips, { recursive: true, force: true }))
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'finder-'))

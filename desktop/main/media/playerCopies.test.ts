@@ -6,6 +6,7 @@ import type { PlayableVideo } from '../../bridge/projects'
 import { ffmpegPath, run } from './ffmpeg'
 import { createPlayerCopies, PLAYER_COPY } from './playerCopies'
 import { probe } from './probe'
+import { hideCodec } from './testSound'
 
 const dir = mkdtempSync(join(tmpdir(), 'copies-'))
 afterAll(() => rmSync(dir, { recursive: true }))
@@ -58,6 +59,21 @@ test('a video that the page cannot play gets one small copy', async () => {
     sounds: ['aac'],
   })
   expect(await ask()).toMatchObject({ plays: 'copy' })
+})
+
+test.each([
+  { sounds: [null, 'aac'], copied: ['aac'] },
+  { sounds: [null], copied: [] },
+])('a sound that nobody can read is left out of the copy: $sounds', async ({ sounds, copied }) => {
+  const tones = ['-f', 'lavfi', '-i', 'sine=d=1', '-map', '0', ...sounds.flatMap(() => ['-map', '1'])]
+  const video = await make(`sounds-${sounds.length}.mp4`, ...picture(1, '64x36'), ...tones)
+  hideCodec(video, 'first')
+  expect((await probe(video)).sounds).toEqual(sounds)
+  const { ask, told, ended, copy } = copiesOf(video)
+  await ask(true)
+  await ended()
+  expect(told.at(-1)?.plays).toBe('copy')
+  expect((await probe(copy)).sounds).toEqual(copied)
 })
 
 test('a video whose time begins late plays from 0, as everything counts it', async () => {

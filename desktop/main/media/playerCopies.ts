@@ -143,7 +143,9 @@ const showsOtherwise = ({ startSeconds, picture }: VideoFacts) =>
 
 async function copyArgs(video: string, facts: VideoFacts, { anew }: { anew: boolean }): Promise<string[]> {
   const { codec, pixelFormat, hdr, isInterlaced } = facts.picture
-  const sound = ['-map', '0:a:0?', '-c:a', 'aac', '-b:a', '160k', '-ac', '2']
+  // One sound that ffmpeg cannot read would cost the whole copy.
+  const track = facts.sounds.findIndex(name => name !== null)
+  const sound = track === -1 ? [] : ['-map', `0:a:${track}`, '-c:a', 'aac', '-b:a', '160k', '-ac', '2']
   const streams = [...pictureStream(facts), ...sound, '-movflags', '+faststart']
   const isPlain = /^(h264|vp9|av1)$/.test(codec) && pixelFormat === 'yuv420p' && !hdr && !isInterlaced
   if (isPlain && !anew) return [...streams, '-c:v', 'copy']
