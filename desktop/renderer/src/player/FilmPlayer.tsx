@@ -101,7 +101,7 @@ export function FilmPlayer(props: {
       const frames = event.shiftKey ? 10 : 1
       if (event.code === 'Space') {
         event.preventDefault()
-        if (playable) clock.toggle()
+        if (playable && !event.repeat) clock.toggle()
       } else if (event.key === 'ArrowLeft') clock.step(-frames)
       else if (event.key === 'ArrowRight') clock.step(frames)
     }
