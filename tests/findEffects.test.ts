@@ -12,12 +12,40 @@ function drawVideo(file: string) {
   execFileSync('ffmpeg', ['-v', 'error', ...source, '-vf', filter, '-pix_fmt', 'yuv420p', file])
 }
 
+/** Runs in the page: the names that the boxes of the AI choice show, with "…" where only a piece is seen. */
+function shownChoices() {
+  const names = [...document.querySelectorAll('[data-ui-id="seg-ai"] .truncate')]
+  return names.flatMap(name => {
+    const letters = document.createRange()
+    letters.selectNodeContents(name)
+    const room = name.getBoundingClientRect()
+    if (document.elementFromPoint(room.left + 1, room.top + room.height / 2) !== name) return []
+    return letters.getBoundingClientRect().width > room.width ? '…' : name.textContent
+  })
+}
+
 test('a dropped video becomes a project, its effects are found, and the chosen ones are extracted', () =>
   withSignedInApp(async ({ page, userDataDir }) => {
     const file = join(userDataDir, 'My clip.mp4')
     drawVideo(file)
     await page.click('hub-get')
     await page.drop('project-import', [file])
+
+    // Beside the chat the panel is at its narrowest. The provider's name may then leave its icon alone.
+    await page.look({ widthPx: 1280, heightPx: 800 })
+    await page.click('open-chat')
+    for (const [lang, names] of [
+      ['zh', /^(Lumaquill,)?Scripted,中$/],
+      ['en', /^(Lumaquill,)?Scripted,Medium$/],
+    ] as const) {
+      await page.click('hub-settings')
+      await page.click(`language-${lang}`)
+      await page.click('[data-ui-id="project-list"] button')
+      await page.hover('chat-input')
+      await page.hover('seg-ai')
+      await expect.poll(async () => (await page.evaluate(shownChoices)).join()).toMatch(names)
+    }
+
     await page.click('run-get')
     const cards = () =>
       document.querySelector('[data-ui-id="seg-extract"]') &&

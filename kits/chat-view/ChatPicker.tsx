@@ -41,19 +41,22 @@ export function ChatPickerBox(
   },
 ) {
   const { name, icon, badge, nowrap = true, uiId, className, ...rest } = props
+  // Where names get too little room, the one with an icon goes first, and whole: a letter and three dots say nothing.
+  const givesWay = nowrap && Boolean(icon)
+  const shownName = <span className="min-w-0 max-w-36 truncate">{name}</span>
   return (
     <button
       type="button"
       data-ui-id={uiId}
       className={cn(
-        'flex h-7 items-center gap-1.5 px-2 text-[11px] outline-none transition-colors',
+        'flex h-7 items-center gap-1 pr-1.5 pl-2 text-[11px] outline-none transition-colors',
         'hover:bg-accent data-[state=open]:bg-accent',
         // Inside, since the frame cuts off what leaves it.
         'focus-visible:ring-[3px] focus-visible:ring-ring/50 focus-visible:ring-inset',
         'disabled:pointer-events-none disabled:opacity-50',
         nowrap && 'min-w-0',
-        // Where names get too little room, the one with an icon goes first: a letter and three dots say nothing.
-        nowrap && icon && 'min-w-13 shrink-[99] gap-1',
+        // It grows into what the others leave. If all shrank, the least bit would cost their names two letters.
+        givesWay && 'max-w-max shrink-0 grow basis-13',
         className,
       )}
       {...rest}
@@ -64,7 +67,12 @@ export function ChatPickerBox(
           {badge}
         </span>
       )}
-      <span className="min-w-0 max-w-36 truncate">{name}</span>
+      {givesWay ? (
+        // A name that does not fit wraps onto a second line, which is out of sight.
+        <span className="flex h-lh min-w-0 grow flex-wrap overflow-hidden before:h-lh">{shownName}</span>
+      ) : (
+        shownName
+      )}
       <ChevronDown aria-hidden className="size-3 shrink-0 opacity-60" />
     </button>
   )
