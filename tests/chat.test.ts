@@ -9,7 +9,7 @@ import { withSignedInApp } from '../tools/signedIn'
 
 test('an effect turns red by a sentence, and back by one press; a command runs only as it was shown', () =>
   withSignedInApp(
-    async ({ page }, server) => {
+    async ({ page, opened }, server) => {
       const folders = placeDemoEffects(await page.evaluate<string, []>('window.lumaquill.projectsRoot()'))
       const folder = folders.find(name => name.endsWith('Word Pop'))!
       const template = join(folder, 'template.json')
@@ -56,6 +56,23 @@ test('an effect turns red by a sentence, and back by one press; a command runs o
         `document.querySelectorAll('[data-ui-id="chat-reply"]').length === 2`,
         'the second answer',
       )
+
+      // Once the server wants a newer version, it changes nothing more, and the window says why.
+      await server.control('settings', { minimumVersion: '99.1.0' })
+      await page.type('chat-input', 'Make it red')
+      await page.press('Enter')
+      expect(await page.text('update-required')).toMatch(/You have \d.* need 99\.1 or newer/)
+      await page.click('update-required-later')
+      await page.waitFor(
+        `document.querySelector('[data-ui-id="update-required"]') === null`,
+        'the chat again',
+      )
+      expect(await page.text('update-entry')).toContain('Update Lumaquill')
+      await page.click('update-entry')
+      await expect.poll(() => page.text('update-required-go')).toBe('Download the update')
+      await page.click('update-required-go')
+      await expect.poll(opened).toContainEqual({ kind: 'link', target: server.address })
+      expect(readFileSync(template, 'utf8')).toBe(original)
       await expect.poll(() => page.errors).toEqual([])
     },
     { member: 'ada' },

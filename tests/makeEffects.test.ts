@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { probe } from '../desktop/main/media/probe'
 import type { DrivenApp } from '../tools/drive'
 import { withSignedInApp } from '../tools/signedIn'
 import { placeClaude } from './placeClaude'
@@ -52,6 +53,18 @@ test('an extracted title becomes an effect that plays beside its video', () =>
     expect(await page.text('[data-ui-id="prop-line:text"]')).toContain('SALE')
     await page.click('made-open')
     await page.waitFor(has('gallery-details'), 'the effect in My Effects')
+
+    // The server's run of the make has no row beside the task's own.
+    await page.click('exports')
+    const kinds = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('[data-ui-id="tasks"] li')].map(
+          row => `${row.getAttribute('data-ui-id')}: ${row.querySelector('p')?.title.split(' · ').at(-1)}`,
+        ),
+      )
+    await expect.poll(kinds).toEqual(['task-done: Make into effect', 'task-done: Reelcast: find effects'])
+    await page.click('export-task-open')
+    await page.waitFor(has('gallery-details'), 'the effect of the task')
     await expect.poll(() => page.errors).toEqual([])
   }))
 
@@ -81,6 +94,22 @@ test('the AI of the own computer answers the chat and makes effects once it is s
       await page.press('Enter')
       await page.waitFor(has('chat-reply'), 'the answer')
       expect(await page.text('chat-reply')).toContain('There is Effects/')
+
+      const effect = `Effects/${made}`
+      const plan = [{ tool: 'export', input: { effect, format: 'video' } }, { say: 'Exported {heard}' }]
+      await page.type('chat-input', `plan:${JSON.stringify(plan)}`)
+      await page.press('Enter')
+      const answer = await page.waitFor<string>(
+        `document.querySelectorAll('[data-ui-id="chat-reply"]')[1]?.innerText`,
+        'the second answer',
+      )
+      const [film, ...more] = readdirSync(join(library, made!, 'output'))
+      expect(more).toEqual([])
+      expect(answer).toContain(`"${effect}/output/${film}"`)
+      expect((await probe(join(library, made!, 'output', film!))).picture).toMatchObject({
+        codec: 'prores',
+        pixelFormat: expect.stringMatching(/^yuva/),
+      })
       await expect.poll(() => page.errors).toEqual([])
     },
     { member: 'ada' },
