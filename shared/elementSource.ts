@@ -195,10 +195,13 @@ function worn(path: string) {
     />
   )
   const shadow = 'shadow' in template.parts && part('shadow')
+  // Only a halo is thicker than its letters.
+  const spread = shadow && 'spread' in (template.parts as any).shadow.styles ? shadow('spread') : 0
   return [
     shadow &&
       layer('shadow', shadow('color'), rims.length, {
         transform: 'translate(' + shadow('x') + ' ' + shadow('y') + ')',
+        strokeWidth: width(rims.length) + 2 * spread,
         opacity: shadow('opacity'),
         style: shadow('blur') > 0 ? { filter: 'blur(' + shadow('blur') + 'px)' } : undefined,
       }),

@@ -71,7 +71,7 @@ export function writeElement(elementDir: string, folder: string, made: ElementPa
     copyFileSync(join(elementDir, letters.font.file), join(folder, 'public', fontFile))
   }
 
-  const isLength = (key: string) => ['x', 'y', 'width', 'height', 'blur'].includes(key)
+  const isLength = (key: string) => ['x', 'y', 'width', 'height', 'blur', 'spread'].includes(key)
   const parts: EffectTemplate['parts'] = {
     ...Object.fromEntries(
       pictures.map(({ key, name, x, y, width, height }) => [

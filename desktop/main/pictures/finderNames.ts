@@ -20,6 +20,7 @@ const en = {
     color: 'Color',
     'color-bottom': 'Color at the bottom',
     blur: 'Blur',
+    spread: 'Spread',
   },
 }
 const zh: typeof en = {
@@ -42,6 +43,7 @@ const zh: typeof en = {
     color: '颜色',
     'color-bottom': '下边的颜色',
     blur: '模糊',
+    spread: '扩展',
   },
 }
 

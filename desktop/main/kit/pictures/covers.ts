@@ -22,12 +22,15 @@ import { createRims } from './elementRims'
 import { type CutterElement, shapeOf, shapesIn } from './elementShapes'
 import { createSubjects } from './elementSubjects'
 import { apart, FAR, NEAR } from './paint'
-import { type ElementCover, paintCover } from './paintCover'
+import { type ElementCover, farFromBack, paintCover } from './paintCover'
+import { type Ground, isPlain, withPainted } from './plainGround'
 import { smallArea, smallPicture } from './smallPicture'
 import { shaded, wordsIn } from './wordsIn'
 
 /** So many pixels beside letters their colour still mixes with what lies behind them. */
 const SOFT = 3
+/** Of the words' shorter side: so far beyond their corners hardly a letter reaches. */
+const BEYOND = 0.15
 
 /** A picture with its elements, back to front, and the subjects that the system found in all of it and around them. */
 export type CutterInput = {
@@ -112,7 +115,9 @@ export function createCovers(
       return { area: bounds, alpha, paint: null }
     }
     const beside = distance(shape, w, h)
-    if (!countsAsSolid || !(element.outline || mask)) return paintedCover(index, beside, size, countsAsSolid)
+    if (element.words) return wordsCover(index, beside, size)
+    if (!countsAsSolid || !(element.outline || mask))
+      return paintOf(index, beside, size, { countsAsSolid }).byPaint().cover
 
     const others = othersIn(index, picture, area)
     const rim = clamp(0.02 * size, 2, 6)
@@ -155,25 +160,46 @@ export function createCovers(
     return { inReach, isTaken }
   }
 
-  function paintedCover(index: number, beside: Float32Array, size: number, countsAsSolid: boolean) {
+  function wordsCover(index: number, beside: Float32Array, size: number): ElementCover {
     const { element, rect, area } = shapes[index]!
     const { outline = [], lines = 1 } = element
     const lineSize = Math.max(3, Math.min(rect.w, rect.h / Math.max(1, lines)))
     const smallOf = (times: number) => smallPicture(picture, times, smallArea(area, times))
-    const { words: found, ground } = element.words
-      ? wordsIn(picture, { outline, area, size, lineSize }, smallOf)
-      : { words: null, ground: null }
-    if (found && (found.wear.shadow || found.wear.rims.length > 0)) {
-      const isRimmed = found.wear.rims.length > 0 && !found.wear.shadow
-      const worn = { wear: found.wear, letters: found.letters(), ink: isRimmed ? found.color : null }
-      return shaded(picture, { area, alpha: found.whole(), paint: null, worn }, lineSize)
+    const { words: found, ground: sign } = wordsIn(picture, { outline, area, size, lineSize }, smallOf)
+    const { byPaint, groundOf } = paintOf(index, beside, size, { sign })
+    if (found?.isSure) {
+      const { wear, color } = found
+      const isWorn = wear.shadow !== null || wear.rims.length > 0
+      const searched = isWorn ? found.whole() : found.letters()
+      const ground = groundOf(searched)
+      const alpha = isPlain(ground, searched) ? withPainted(searched, byPaint().cover, ground) : searched
+      if (!isWorn) return shaded(picture, { area, alpha, paint: color }, lineSize)
+      const worn = { wear, letters: found.letters(), ink: wear.shadow ? null : color }
+      return shaded(picture, { area, alpha, paint: null, worn }, lineSize)
     }
-    if (found?.isSure) return shaded(picture, { area, alpha: found.letters(), paint: found.color }, lineSize)
+    const { cover, hasPaint } = byPaint()
+    const letters = found?.letters()
+    if (letters && areLikelier(letters, cover.alpha, { hasPaint })) {
+      const ground = groundOf(letters)
+      const alpha = isPlain(ground, letters) ? withPainted(letters, cover, ground) : letters
+      return shaded(picture, { ...cover, alpha }, lineSize)
+    }
+    return hasPaint ? shaded(picture, cover, lineSize) : cover
+  }
+
+  /** Tells an element from the colours around it. `sign` is the ground of a small sign that words stand on. */
+  function paintOf(
+    index: number,
+    beside: Float32Array,
+    size: number,
+    { countsAsSolid = false, sign = null }: { countsAsSolid?: boolean; sign?: Uint8Array | null },
+  ) {
+    const { element, rect, area } = shapes[index]!
     const reach = Math.max(4, size * (element.words ? 0.3 : 0.14))
     const free = notAbove(beside, reach)
     // Around a small sign the picture has other colours than behind its words.
-    const held = ground && enclosed(ground, area.w, area.h)
-    if (held) for (let at = 0; at < free.length; at++) if (!held[at] && !ground[at]) free[at] = 0
+    const held = sign && enclosed(sign, area.w, area.h)
+    if (held) for (let at = 0; at < free.length; at++) if (!held[at] && !sign[at]) free[at] = 0
     const strangers = whole.filter(mask => !isSubjectBehind(mask, index))
     if (!countsAsSolid) {
       for (const mask of strangers) {
@@ -187,7 +213,7 @@ export function createCovers(
       const besideIt = covered && distance(above(covered, 0.2), area.w, area.h)
       return behind(picture, area, (pixel, x, y) => {
         const at = (y - area.y) * area.w + x - area.x
-        if (ground) return ground[at]! > 0
+        if (sign) return sign[at]! > 0
         const isInIt = besideIt ? besideIt[at]! <= SOFT : inRect(rect, x, y)
         if (isInIt || data[pixel * 4 + 3]! <= 127) return false
         if (paint) {
@@ -203,17 +229,25 @@ export function createCovers(
     const counted = { words: element.words, solid: countsAsSolid }
     const coverOver = (back: Float32Array) =>
       paintCover(picture, { element: counted, rect, area, back, free, mine })
-    const first = coverOver(estimate(null))
-    const painted = first.paint
-      ? coverOver(estimate(first.paint, element.words ? first.alpha : undefined))
-      : first
-    const cover = { area, ...painted }
-    // Over a rough picture nearly everything is off the colours behind the words; beside a sign's border, too little is.
-    const letters = found?.letters()
-    const more = letters ? coveredBy(painted.alpha) / coveredBy(letters) : 1
-    if (letters && (more < 0.9 || (!first.paint && more > 1.6)))
-      return shaded(picture, { ...cover, alpha: letters }, lineSize)
-    return element.words && first.paint ? shaded(picture, cover, lineSize) : cover
+    const byPaint = () => {
+      const first = coverOver(estimate(null))
+      const cover = first.paint
+        ? coverOver(estimate(first.paint, element.words ? first.alpha : undefined))
+        : first
+      return { cover: { area, ...cover }, hasPaint: first.paint !== null }
+    }
+    const groundOf = (letters: Float32Array): Ground => {
+      const back = estimate(null, letters)
+      const seen = free.slice()
+      for (const other of others) {
+        eachCommon(area, other.rect, at => {
+          seen[at] = 0
+        })
+      }
+      const off = farFromBack(picture, { area, back })
+      return { area, off, seen, around: above(beside, BEYOND * size) }
+    }
+    return { byPaint, groundOf }
   }
 
   /** What lies in front of an element, over an area. */
@@ -238,6 +272,15 @@ export function createCovers(
   }
 
   return { shapes, coverOf, shapeAt, isBare, subjectOf, veilOf, raise }
+}
+
+/** Whether letters that the search is not sure of are the words, rather than what their paint covers. */
+function areLikelier(letters: Float32Array, painted: Float32Array, { hasPaint }: { hasPaint: boolean }) {
+  const more = coveredBy(painted) / coveredBy(letters)
+  // Over a rough picture nearly everything is off the colours behind the words.
+  if (more >= 0.9) return !hasPaint && more > 1.6
+  // Beside a sign's border too little is. But what lacks most of the paint is the sign itself, between thin letters.
+  return coveredBy(letters.map((part, at) => Math.min(part, painted[at]!))) >= 0.5 * coveredBy(painted)
 }
 
 const coveredBy = (map: ArrayLike<number>) => {

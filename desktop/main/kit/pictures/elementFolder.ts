@@ -12,8 +12,8 @@ export type Outline = [x: number, y: number][]
 /** What letters wear, from themselves outwards. Lengths are pixels of the picture. */
 export type Wear = {
   rims: { color: string; width: number }[]
-  /** One that is blurred takes `opacity` of the light. */
-  shadow: { color: string; x: number; y: number; blur: number; opacity: number } | null
+  /** One that is blurred takes `opacity` of the light. A halo is `spread` so far beyond the letters before that. */
+  shadow: { color: string; x: number; y: number; blur: number; spread?: number; opacity: number } | null
 }
 
 /** Where a cut-out lies. Its picture is `cut-<id>.png`. */

@@ -108,7 +108,11 @@ export function inksIn({ width, data }: RgbaImage, place: WordsPlace): Ink[] {
 /** One colour all over, if what is behind the words has only stained it here and there. */
 function levelled(ink: Ink): Ink {
   const usual = [0, 1, 2].map(channel => median(ink.map(color => color[channel]!))) as Rgb
-  return ink.every(color => apart(...color, ...usual) < STAIN) ? ink.map(() => usual) : ink
+  const isUsual = (color: Rgb) => apart(...color, ...usual) < STAIN
+  if (!ink.slice(1, -1).every(isUsual)) return ink
+  // Only the ends of a d or a p reach into the outer stretches: where the colour jumps there, a pale wall outvoted them.
+  const even = ink.map(color => (apart(...color, ...usual) < NEAR ? color : usual))
+  return even.every(isUsual) ? ink.map(() => usual) : even
 }
 
 const byShare = (a: { share: number }, b: { share: number }) => b.share - a.share

@@ -14,9 +14,14 @@ import { withoutSigns } from './signs'
 const INKED = 1.2 * NEAR
 /** In parts of the words' shorter side: how far ink may lie off the words' corners. */
 const BESIDE = 0.1
+/** The corners are only estimated: so far may a letter reach that stands clear, and lies mostly within them. */
+const REACHING = 0.25
+const MOSTLY = 0.6
 const LEAST_CLEAR = 0.4
 /** Of the usual thickness. What is thinner may be a bit of a cloud, and must be as clear again. */
 const SMALL = 0.5
+/** In pixels, to the middle of a stroke. Among letters as thin as this, the stem of an i has no inside at all. */
+const THIN = 2.5
 
 /** Photos have few places that are as even as ink. */
 const EVEN = 12
@@ -74,7 +79,7 @@ type Pieces = Pick<Lettering, 'letters' | 'isEven'> & { thickness: number }
 function letterPieces(picture: RgbaImage, place: WordsPlace, ink: Ink): Pieces {
   const { w, h } = place.area
   const off = offInk(picture, place, ink)
-  const most = evenness(off)
+  const most = evenness(off.filter((_, at) => place.beside[at]! <= BESIDE * place.size))
   const first = lookAt(notAbove(off, most), off, most, place)
   const { kept, thickness } = first
   // White letters run into a white cloud, but it is seldom as even as they are.
@@ -100,15 +105,16 @@ function lookAt(core: Uint8Array, off: Float32Array, most: number, place: WordsP
   const { label, sizes } = pieces(core, w, h)
   const within = distance(notAbove(core, 0), w, h)
   const beside = distance(core, w, h)
-  const [around, clear, beyond, inWords] = [0, 1, 2, 3].map(() => new Uint32Array(sizes.length))
+  const [around, clear, inWords] = [0, 1, 2].map(() => new Uint32Array(sizes.length))
   const thick = new Float32Array(sizes.length)
+  const furthest = new Float32Array(sizes.length)
   for (let y = 3; y < h - 3; y++) {
     for (let x = 3, at = y * w + x; x < w - 3; x++, at++) {
       const own = label[at]!
       if (own > 0) {
         thick[own] = Math.max(thick[own]!, within[at]!)
         if (place.beside[at] === 0) inWords![own]!++
-        if (place.beside[at]! > BESIDE * size - 2) beyond![own]!++
+        furthest[own] = Math.max(furthest[own]!, place.beside[at]!)
       } else if (Math.round(beside[at]!) === 3) {
         for (const next of [at - 3, at + 3, at - 3 * w, at + 3 * w]) {
           const piece = label[next]!
@@ -120,14 +126,21 @@ function lookAt(core: Uint8Array, off: Float32Array, most: number, place: WordsP
     }
   }
   const usual = thickness ?? usualThickness(thick, sizes)
+  const isClear = (piece: number, times: number) => clear![piece]! > times * LEAST_CLEAR * around![piece]!
+  const near = BESIDE * size - 2
+  // Words too small for even that are left to their paint.
+  const reach = near < 0 ? near : REACHING * size - 2
+  const endsNear = (piece: number) =>
+    furthest[piece]! <= near ||
+    (furthest[piece]! <= reach && inWords![piece]! > MOSTLY * sizes[piece]! && isClear(piece, 2))
   const isKept = sizes.map(
     (count, piece) =>
       piece > 0 &&
       count > 3 &&
-      beyond![piece] === 0 &&
-      thick[piece]! > Math.max(1, 0.12 * usual) &&
+      endsNear(piece) &&
+      thick[piece]! > Math.max(usual < THIN ? 0 : 1, 0.12 * usual) &&
       thick[piece]! < 3 * usual &&
-      clear![piece]! > (thick[piece]! < SMALL * usual ? 2 : 1) * LEAST_CLEAR * around![piece]!,
+      isClear(piece, thick[piece]! < SMALL * usual ? 2 : 1),
   )
   const isRunOut = sizes.map(
     (_, piece) => piece > 0 && !isKept[piece] && thick[piece]! > 0.5 * usual && inWords![piece]! > usual ** 2,
@@ -146,7 +159,7 @@ function offInk({ width, data }: RgbaImage, place: WordsPlace, ink: Ink): Float3
   for (let y = 0, at = 0; y < area.h; y++) {
     let pixel = ((area.y + y) * width + area.x) * 4
     for (const end = at + area.w; at < end; at++, pixel += 4) {
-      if (beside[at]! <= BESIDE * size)
+      if (beside[at]! <= REACHING * size)
         off[at] = apart(data[pixel]!, data[pixel + 1]!, data[pixel + 2]!, ...colorAt(at))
     }
   }

@@ -64,7 +64,10 @@ export function paintCover(picture: RgbaImage, asked: Asked): Cover {
   return { alpha, paint: isFilled ? null : paint }
 }
 
-function farFromBack({ width, data }: RgbaImage, { area, back }: Asked): Float32Array {
+export function farFromBack(
+  { width, data }: RgbaImage,
+  { area, back }: Pick<Asked, 'area' | 'back'>,
+): Float32Array {
   const far = new Float32Array(area.w * area.h)
   for (let y = 0, at = 0; y < area.h; y++) {
     let pixel = ((area.y + y) * width + area.x) * 4

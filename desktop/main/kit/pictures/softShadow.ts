@@ -14,6 +14,9 @@ const STRETCHES = 8
 /** In squares: how far a shadow is blurred, and how far it lies aside. */
 const BLURS = [1.5, 2.5, 4, 6]
 const OFFSETS = [-4, -2, 0, 2, 4, 6]
+/** In squares: how far a halo was spread before it was blurred, and how far it is blurred then. */
+const SPREADS = [1, 2, 3, 4, 5]
+const HALO_BLURS = [1.5, 2.5, 3.5, 4.5, 5.5, 6.5]
 /** Of the words' shorter side. Further off, something else may begin. */
 const REACH = 0.2
 /** In squares: how far the panel reaches beyond its words. */
@@ -25,6 +28,8 @@ const CHANNELS = [
   [0, 0, 1],
 ]
 const LEAST_OPACITY = 0.2
+/** A black one is measured a little too dark at times. */
+const MOST_OPACITY = 1.2
 /** Of the differences in light, pictures have most themselves. */
 const MOST_MISSED = 0.92
 
@@ -34,6 +39,7 @@ export type SoftShadow = {
   x: number
   y: number
   blur: number
+  spread?: number
   opacity: number
   shade: Float32Array
 }
@@ -47,7 +53,16 @@ type Squares = {
   seen: Uint8Array
 }
 /** `parts` is the opacity that each stretch asks for. */
-type Fit = { x: number; y: number; blur: number; opacity: number; parts: number[]; miss: number }
+type Fit = {
+  x: number
+  y: number
+  blur: number
+  spread: number
+  blurred: Float32Array
+  opacity: number
+  parts: number[]
+  miss: number
+}
 
 /** `far` tells how far each pixel of the area lies from the words with their rims. */
 export function softShadow(
@@ -58,25 +73,17 @@ export function softShadow(
 ): SoftShadow | null {
   const squares = squaresOf(picture, area, far, REACH * size, Math.max(1, Math.round(size * SQUARE)))
   const { side, w, h } = squares
-  let best: (Fit & { blurred: Float32Array }) | null = null
-  for (const blur of BLURS) {
-    const blurred = softened(squares.cover, w, h, blur)
-    const tryAt = (x: number, y: number) => {
-      const fit = { ...explained(squares, blurred, x, y), x, y, blur }
-      if (fit.miss < (best?.miss ?? Number.POSITIVE_INFINITY)) best = { ...fit, blurred }
-    }
-    for (const y of OFFSETS) for (const x of OFFSETS) tryAt(x, y)
-    const near = best as Fit | null
-    if (near?.blur === blur)
-      for (const y of [-1, 0, 1]) for (const x of [-1, 0, 1]) tryAt(near.x + x, near.y + y)
-  }
+  const copy = bestCopy(squares)
+  // No blurred copy of the letters is darker than black.
+  const best = copy && copy.opacity > 1 ? bestHalo(squares, area, far, copy) : copy
   if (!best) return null
-  const { x, y, blur, opacity, parts, miss, blurred } = best as Fit & { blurred: Float32Array }
+  const { x, y, blur, spread, opacity, parts, miss, blurred } = best
   // It would be darker still beyond all that was tried: that is the picture.
   if (Math.max(Math.abs(x), Math.abs(y)) > OFFSETS.at(-1)!) return null
   const without = explained(squares, new Float32Array(w * h), 0, 0).miss
   const isEverywhere = parts.filter(part => part > 0.5 * opacity).length > 0.75 * parts.length
-  if (opacity < LEAST_OPACITY || opacity > 1.2 || !isEverywhere || miss > MOST_MISSED * without) return null
+  if (opacity < LEAST_OPACITY || opacity > MOST_OPACITY || !isEverywhere || miss > MOST_MISSED * without)
+    return null
   // A panel makes it darker around the words, too, but evenly, and seldom takes as much of each colour.
   const letters = distance(above(squares.cover, 0.3), w, h)
   const isPanel = PANELS.some(reach => explained(squares, notAbove(letters, reach), 0, 0).miss < 1.03 * miss)
@@ -91,7 +98,56 @@ export function softShadow(
   const exact = Math.min(1, explained(squaresOf(picture, area, far, REACH * size, 1), shade, 0, 0).opacity)
   if (exact < LEAST_OPACITY) return null
   for (let at = 0; at < shade.length; at++) shade[at]! *= exact
-  return { color: [0, 0, 0], x: x * side, y: y * side, blur: blur * side, opacity: exact, shade }
+  const lengths = {
+    x: x * side,
+    y: y * side,
+    blur: blur * side,
+    ...(spread > 0 && { spread: spread * side }),
+  }
+  return { color: [0, 0, 0], ...lengths, opacity: exact, shade }
+}
+
+function bestCopy(squares: Squares): Fit | null {
+  let best: Fit | null = null
+  for (const blur of BLURS) {
+    const blurred = softened(squares.cover, squares.w, squares.h, blur)
+    const tryAt = (x: number, y: number) => {
+      const fit = { ...explained(squares, blurred, x, y), x, y, blur, spread: 0, blurred }
+      if (fit.miss < (best?.miss ?? Number.POSITIVE_INFINITY)) best = fit
+    }
+    for (const y of OFFSETS) for (const x of OFFSETS) tryAt(x, y)
+    const near = best as Fit | null
+    if (near?.blur === blur)
+      for (const y of [-1, 0, 1]) for (const x of [-1, 0, 1]) tryAt(near.x + x, near.y + y)
+  }
+  return best
+}
+
+/** A halo is a copy that was made thicker first. */
+function bestHalo(squares: Squares, area: Area, far: Float32Array, copy: Fit): Fit | null {
+  const { side, w, h } = squares
+  const { x, y } = copy
+  const halos = SPREADS.flatMap(spread => {
+    const cover = coverOf(area, far, side, spread * side)
+    return HALO_BLURS.map(blur => {
+      const blurred = softened(cover, w, h, blur)
+      return { ...explained(squares, blurred, x, y), x, y, blur, spread, blurred }
+    })
+  })
+  return (
+    [copy, ...halos].filter(fit => fit.opacity <= MOST_OPACITY).sort((a, b) => a.miss - b.miss)[0] ?? null
+  )
+}
+
+/** How much of each square lies within so many pixels of the words. */
+function coverOf(area: Area, far: Float32Array, side: number, within: number): Float32Array {
+  const w = Math.ceil(area.w / side)
+  const cover = new Float32Array(w * Math.ceil(area.h / side))
+  for (let y = 0, at = 0; y < area.h; y++) {
+    for (let x = 0; x < area.w; x++, at++)
+      if (far[at]! <= within + 0.5) cover[Math.floor(y / side) * w + Math.floor(x / side)]! += 1 / side ** 2
+  }
+  return cover
 }
 
 function squaresOf(
@@ -103,25 +159,19 @@ function squaresOf(
   [r, g, b] = LIGHT,
 ): Squares {
   const [w, h] = [Math.ceil(area.w / side), Math.ceil(area.h / side)]
-  const cover = new Float32Array(w * h)
+  const cover = coverOf(area, far, side, 0)
   const light = new Float32Array(w * h)
-  const counts = new Uint16Array(w * h)
   const bare = new Uint16Array(w * h)
   for (let y = 0, at = 0; y < area.h; y++) {
     for (let x = 0; x < area.w; x++, at++) {
       const square = Math.floor(y / side) * w + Math.floor(x / side)
-      counts[square]!++
-      if (far[at]! <= 0.5) cover[square]!++
       if (far[at]! <= 2 || far[at]! > reach) continue
       const pixel = ((area.y + y) * width + area.x + x) * 4
       light[square]! += r! * data[pixel]! + g! * data[pixel + 1]! + b! * data[pixel + 2]!
       bare[square]!++
     }
   }
-  for (let square = 0; square < cover.length; square++) {
-    cover[square]! /= counts[square]!
-    light[square]! /= Math.max(1, bare[square]!)
-  }
+  for (let square = 0; square < light.length; square++) light[square]! /= Math.max(1, bare[square]!)
   return { side, w, h, cover, light, seen: where(light, (_, square) => bare[square]! > 0.3 * side * side) }
 }
 

@@ -12,6 +12,7 @@ import { BOXES, boxOf, type WordsPlace } from './inks'
 import { type Lettering, letteringsIn } from './letterPieces'
 import { apart, FAR, median, NEAR } from './paint'
 import { columnsOf, count, MOST_COLUMNS } from './signs'
+import { softShadow } from './softShadow'
 
 /** Of the shorter side of the words: thicker than that is a panel behind them. */
 const THICKEST = 0.16
@@ -28,6 +29,8 @@ const LEAST_COLUMNS = 0.5
 const MOST_RIMS = 3
 /** So many rings are looked at beyond a rim's end. */
 const BEYOND = 8
+/** So many times as much as just beyond it the light changes at a rim's end. */
+const AT_ONCE = 2.5
 const SHADOW_REACH = 0.14
 const SHADOW_SAMPLES = 4000
 /** How much of what lies beside a shadow may look like it. */
@@ -78,6 +81,9 @@ function dressed(picture: RgbaImage, place: WordsPlace, lettering: Lettering) {
   let bare = lettering.letters
   let far = distance(bare, w, h)
   let { rims, isEven } = rimsAround(far, picture, place, DOUBTFUL, mostBeyond)
+  // Over an even photo the darkest part of a halo looks like a rim.
+  const isSoft = rims[0] && lettering.isEven && fadesAt(rims[0].widthPx, far, picture, area)
+  if (isSoft && softShadow(picture, area, far, lineSize)) rims = []
   if (rims[0]) {
     const { inner } = rims[0]
     if (apart(...inner, ...ink[0]!) < FAR) return null
@@ -176,6 +182,21 @@ function rimmedPieces(
       if (piece > 0 && size > 3 && rimmed[piece]! > 0.6 * around[piece]!) isKept[piece] = 1
   }
   return where(bare, (_, at) => isKept[label[at]!]! > 0)
+}
+
+/** Whether the light comes back by and by at this distance from the letters. At the end of a rim it changes at once. */
+function fadesAt(widthPx: number, far: Float32Array, picture: RgbaImage, area: Area): boolean {
+  const pixelOf = pixelsOf(picture, area)
+  const [sums, counts] = [new Float64Array(widthPx + 6), new Uint32Array(widthPx + 6)]
+  for (let at = 0; at < far.length; at++) {
+    const ring = Math.round(far[at]!)
+    if (ring >= sums.length) continue
+    const pixel = pixelOf(at)
+    sums[ring]! += picture.data[pixel]! + picture.data[pixel + 1]! + picture.data[pixel + 2]!
+    counts[ring]!++
+  }
+  const riseAt = (ring: number) => sums[ring + 2]! / counts[ring + 2]! - sums[ring]! / counts[ring]!
+  return [widthPx, widthPx + 1].every(ring => Math.abs(riseAt(ring)) < AT_ONCE * riseAt(ring + 2))
 }
 
 /** `inner` is its colour beside the letters. */
