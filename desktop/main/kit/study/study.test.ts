@@ -9,21 +9,34 @@ import { study } from './study'
 
 const RED: Rgb = [208, 24, 24]
 const WHITE: Rgb = [255, 255, 255]
+const STREET: Rgb = [84, 86, 88]
 
-test('over a street, the title is studied and not the cars', async () => {
+/** Cars that never stop. */
+const traffic = (frame: number) => frame * 9
+/** They stand, but for a few frames while the title is there. */
+const jam = (frame: number) => Math.min(Math.max(frame - 42, 0), 6) * 9
+
+test.each([
+  { what: 'comes at once', driven: traffic, fadeFrames: 1 },
+  { what: 'fades', driven: traffic, fadeFrames: 12 },
+  { what: 'fades where little else moves', driven: jam, fadeFrames: 12 },
+])('over a street, a title that $what is studied and not the cars', async ({ driven, fadeFrames }) => {
   const dir = mkdtempSync(join(tmpdir(), 'kit-study-'))
   onTestFinished(() => rmSync(dir, { recursive: true }))
   const video = await drawVideo(
     join(dir, 'street.mp4'),
     { width: 640, height: 360, frames: 90 },
     (fill, at) => {
-      fill({ x: 0, y: 0, w: 640, h: 360 }, [84, 86, 88])
-      const down = at * 9
-      fill({ x: 260, y: down % 280, w: 90, h: 80 }, [200, 200, 200])
-      fill({ x: 380, y: (down + 120) % 280, w: 90, h: 80 }, [30, 30, 30])
+      fill({ x: 0, y: 0, w: 640, h: 360 }, STREET)
+      fill({ x: 260, y: driven(at) % 200, w: 90, h: 80 }, [200, 200, 200])
+      fill({ x: 380, y: (driven(at) + 120) % 280, w: 90, h: 80 }, [30, 30, 30])
       if (at < 30 || at >= 60) return
-      fill({ x: 40, y: 280, w: 300, h: 44 }, RED)
-      for (let letter = 0; letter < 12; letter++) fill({ x: 60 + letter * 22, y: 290, w: 10, h: 24 }, WHITE)
+      const shown = Math.min(1, (at - 29) / fadeFrames, (60 - at) / fadeFrames)
+      const faded = (rgb: Rgb) =>
+        STREET.map((under, channel) => Math.round(under + shown * (rgb[channel]! - under))) as Rgb
+      fill({ x: 40, y: 280, w: 300, h: 44 }, faded(RED))
+      for (let letter = 0; letter < 12; letter++)
+        fill({ x: 60 + letter * 22, y: 290, w: 10, h: 24 }, faded(WHITE))
     },
   )
   // Stands for the system's text recognition.
@@ -38,7 +51,7 @@ test('over a street, the title is studied and not the cars', async () => {
   onTestFinished(() => void vi.unstubAllEnvs())
   setMachine({ appDir: '', fontDirs: [] }, (async () => null) as unknown as Ask)
 
-  const { region, colors } = await study(video, join(dir, 'out'), {
+  const { region, colors, read } = await study(video, join(dir, 'out'), {
     filesDir: 'fonts',
     spans: [{ from: 1, to: 2 }],
   })
@@ -48,4 +61,5 @@ test('over a street, the title is studied and not the cars', async () => {
   expect(region!.y).toBeGreaterThan(240)
   const isNear = (rgb: Rgb) => colors.filter(color => distance(hexRgb(color), rgb) < 20)
   expect([colors.length, isNear(RED).length, isNear(WHITE).length]).toEqual([2, 1, 1])
+  expect(read!.lines.map(({ color }) => distance(hexRgb(color), WHITE) < 20)).toEqual([true])
 })

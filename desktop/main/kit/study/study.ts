@@ -62,7 +62,7 @@ export async function study(
   const lastFrame = info.frames - 1
   const isPart = windows.some(({ from, first, last }) => first > 0 || last < lastFrame || from > 0)
   const told = Boolean(spans) && isPart
-  const { changes, region: moved, isRestless } = await changesOf(info, windows)
+  const { changes, region: moved, isRestless, hasDrifted } = await changesOf(info, windows)
   const own = changes.filter(change => windows.some(({ from, to }) => overlaps(change, from - 1, to + 1)))
   const windowOf = (change: MotionChange) =>
     windows.find(({ first, last }) => overlaps(change, first, last)) ?? windows[0]!
@@ -79,10 +79,12 @@ export async function study(
     ? recognizeFrames({ outDir, info, keyFrames, pictures, changes }).catch(() => null)
     : null
   const shownIn = { width: info.width, height: info.height, pictures, before, after }
-  // What moves in a film all the time is not the effect: there its words tell where it is.
-  const isFilm = told && isRestless
-  const recognized = isFilm ? await recognizing : null
-  const words = recognized && wordsOnFilm(shownIn, recognized)
+  // What moves in a film all the time is not the effect: there its words tell where it is. So they do in a quieter one
+  // if they were not seen to come, as in a fade: what moved there was something else.
+  const recognized = told && (isRestless || hasDrifted) ? await recognizing : null
+  const resting = recognized && wordsOnFilm(shownIn, recognized)
+  const isFilm = told && (isRestless || (resting !== null && !liesIn(resting.region, moved)))
+  const words = isFilm ? resting : null
   const region = words?.region ?? moved
   const area = region ?? { x: 0, y: 0, w: info.width, h: info.height }
   const drawing = drawContacts(info, { windows, own, region, windowOf }, outDir)
@@ -123,6 +125,12 @@ export async function study(
       .filter(({ frames }) => told || !frames.some(([frame]) => frame === before))
       .map(({ hex }) => hex),
   }
+}
+
+function liesIn({ x, y, w, h }: Area, region: MotionRegion | null): boolean {
+  if (!region) return false
+  const [across, down] = [x + w / 2 - region.x, y + h / 2 - region.y]
+  return across >= 0 && across <= region.w && down >= 0 && down <= region.h
 }
 
 type Shown = {

@@ -2,6 +2,7 @@
 // them that stands still which was not there without them.
 
 import type { OcrLine } from '../osHosts'
+import { fullyShown } from '../text/fullyShown'
 import { roomyBox } from '../text/glyphShapes'
 import { isText } from '../text/readText'
 import { type Area, distance, type Rgb } from '../video/colorAreas'
@@ -66,10 +67,11 @@ function overlap(one: Area, other: Area): number {
 }
 
 /** The text with its plate, its outlines, and the words beside it that could not be read. */
-function stillAround(film: Film, { area: text, frames }: RestingText): Still | null {
+function stillAround(film: Film, { area: text, frames: read }: RestingText): Still | null {
   const { width, height, pictures, before, after } = film
   const without = [before, after].flatMap(frame => (frame === null ? [] : pictures.get(frame)!))
   if (without.length === 0) return null
+  const frames = fullyShown(read, frame => pictures.get(frame)!, { width, area: text })
   const [first, ...others] = frames.map(frame => pictures.get(frame)!) as [RgbFrame, ...RgbFrame[]]
   const found: number[] = []
   const inColumn = new Uint16Array(width)

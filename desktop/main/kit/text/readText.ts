@@ -5,11 +5,13 @@ import { largestFont } from '../../media/fontFile'
 import { askLetterPage } from '../letterPage'
 import { type OcrLine, recognize } from '../osHosts'
 import type { Area } from '../video/colorAreas'
+import { ascending } from '../video/frameLists'
 import type { MotionRegion } from '../video/motion'
 import type { RgbFrame } from '../video/readFrames'
 import type { KitVideoInfo } from '../video/videoInfo'
 import { candidates, type FontCandidate } from './fontCandidates'
-import { type GlyphShape, glyphs, ROOM } from './glyphShapes'
+import { fullyShown } from './fullyShown'
+import { type GlyphShape, glyphs, ROOM, roomyBox } from './glyphShapes'
 
 export type ReadTextLine = Area & {
   text: string
@@ -103,7 +105,7 @@ export const isText = ({ text, confidence }: OcrLine) =>
 /** Each text once, in the frame that shows it best. */
 function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][]): SeenLine[] {
   const ofVideo = new Set(read[frames.findIndex(({ frame }) => frame === before)]?.map(({ text }) => text))
-  const sightings = frames.flatMap(({ frame, buf, calm }, index) => {
+  const all = frames.flatMap(({ frame, buf, calm }, index) => {
     if (frame === before) return []
     return read[index]!.flatMap((line): Sighting[] => {
       if (!isText(line) || ofVideo.has(line.text) || !isInside(line, region, info)) return []
@@ -111,6 +113,7 @@ function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][])
       return shapes.length > 0 ? [{ line, frame, calm, shapes }] : []
     })
   })
+  const sightings = all.filter(one => !isFading(one, all, { frames, info }))
   const seen: Sighting[] = []
   for (const one of sightings.sort((a, b) => restOf(b, sightings) - restOf(a, sightings))) {
     // What grows or comes in small is the same text as where it rests.
@@ -123,6 +126,22 @@ function seenLines({ frames, before, info, region }: Reading, read: OcrLine[][])
     .sort((a, b) => Number(b.calm) - Number(a.calm) || b.shapes[0]!.h - a.shapes[0]!.h)
     .slice(0, MOST_LINES)
     .map(({ line: { text }, frame, shapes }) => ({ text, frame, shapes }))
+}
+
+function isFading(
+  { line, frame }: Sighting,
+  all: Sighting[],
+  { frames, info }: Pick<Reading, 'frames' | 'info'>,
+) {
+  // The reader's box around pale letters is a little another.
+  const there = all.filter(
+    ({ line: other }) =>
+      other.text === line.text &&
+      Math.max(Math.abs(other.x - line.x), Math.abs(other.y - line.y)) < line.h / 4,
+  )
+  const pictureOf = (wanted: number) => frames.find(one => one.frame === wanted)!.buf
+  const place = { width: info.width, area: roomyBox(info, line) }
+  return !fullyShown(ascending([frame, ...there.map(other => other.frame)]), pictureOf, place).includes(frame)
 }
 
 const hasHeightOf = (line: OcrLine, other: OcrLine) =>

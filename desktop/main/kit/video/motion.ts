@@ -39,14 +39,22 @@ type SmallChange = {
   moved: Uint8Array | null
 }
 
-/** `isRestless`: the video moves by itself, also without what is in the windows. */
+/**
+ * `isRestless`: the video moves by itself, also without what is in the windows. `hasDrifted`: it does so now and then, or
+ * slowly, and looks otherwise after a window than before it.
+ */
 export async function changesOf(
   info: KitVideoInfo,
   windows: readonly StudyWindow[],
-): Promise<{ changes: MotionChange[]; region: MotionRegion | null; isRestless: boolean }> {
+): Promise<{
+  changes: MotionChange[]
+  region: MotionRegion | null
+  isRestless: boolean
+  hasDrifted: boolean
+}> {
   const scans = await Promise.all(windows.map(window => scan(info, window)))
   const counts = new Uint32Array(SMALL_PIXELS)
-  const changes = scans.flatMap((scanned, index) => {
+  const changes = scans.flatMap(({ scanned }, index) => {
     const { from, to } = windows[index]!
     const changed = changedFrames(scanned)
     for (const { frame, isWhole, moved } of changed) {
@@ -57,7 +65,8 @@ export async function changesOf(
   return {
     changes: changes.map(change => ({ ...change, text: changeText(change, info.fps) })),
     region: regionOf(counts, info),
-    isRestless: scans.some((scanned, index) => movesOutside(scanned, windows[index]!)),
+    isRestless: scans.some(({ scanned }, index) => movesOutside(scanned, windows[index]!)),
+    hasDrifted: scans.some(({ drift }) => drift > SHARE),
   }
 }
 
@@ -70,15 +79,17 @@ function movesOutside(scanned: SmallChange[], { first, from, to, last }: StudyWi
   )
 }
 
-async function scan(info: KitVideoInfo, { first, last }: StudyWindow): Promise<SmallChange[]> {
+async function scan(info: KitVideoInfo, { first, last }: StudyWindow) {
   const scanned: SmallChange[] = []
+  let start: Uint8Array | null = null
   let before: Uint8Array | null = null
   const shape = { width: SMALL_W, height: SMALL_H, pixels: 'rgb24' } as const
   await readStretch(info, [first, last], shape, (frame, pixels) => {
     if (before) scanned.push({ frame, ...compare(before, pixels) })
+    start ??= pixels
     before = pixels
   })
-  return scanned
+  return { scanned, drift: start && before ? compare(start, before).share : 0 }
 }
 
 function compare(before: Uint8Array, after: Uint8Array): Omit<SmallChange, 'frame'> {
