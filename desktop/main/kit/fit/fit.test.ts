@@ -84,6 +84,16 @@ test('thin letters that the film has blurred come back, too', async () => {
   expect(Math.abs(size - 56)).toBeLessThan(1)
 })
 
+test('an effect with a rate of its own is compared with the frames of its time', async () => {
+  const slower = join(home, 'slower.mp4')
+  await run(ffmpegPath(), ['-v', 'error', '-i', video, '-vf', 'fps=15:round=up', '-crf', '12', slower])
+  const { args, text } = rebuilt('Faster', () => {})
+  const before = text()
+  const { text: report } = await fit({ ...args, video: slower })
+  expect(report).toMatch(/^结论：(\d+) 帧里 \1 帧量到的都差不到 5 像素/)
+  expect(text()).toBe(before)
+})
+
 test('numbers that make it worse are taken back, byte for byte', async () => {
   const { args, text } = rebuilt('Worse', ({ title }) => {
     title.styles.y += 8

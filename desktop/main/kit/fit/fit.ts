@@ -12,6 +12,7 @@ import { pickFrames } from '../compare/pickFrames'
 import { ALL_CLOSE, FULL, frameTag, VERDICT } from '../compare/reportWords'
 import { renderStills } from '../link'
 import { readEffectJson } from '../material/effectRecords'
+import { ascending } from '../video/frameLists'
 import { readFrames } from '../video/readFrames'
 import { videoInfo } from '../video/videoInfo'
 import { CELL } from './cuePage'
@@ -39,6 +40,8 @@ type FitJob = {
   /** Its first and last frame in the video. */
   first: number
   last: number
+  /** The frame of the cue that lies over a frame of the video: an effect may have a rate of its own. */
+  inCue: (frame: number) => number
   /** Of the template's tokens. */
   colors: string[]
 }
@@ -61,7 +64,7 @@ export async function fit({
   out,
 }: FitArgs): Promise<{ text: string; files: string[] }> {
   const sinceMs = performance.now()
-  let job = cueOf(dir, video, cue)
+  let job = await cueOf(dir, video, cue)
   const compared = frames.length > 0 ? frames : await pickFrames(video, job.first, job.last)
   const stillsDir = join(out, 'stills')
   let drawings = 0
@@ -81,13 +84,12 @@ export async function fit({
   for (const budgetMs of BUDGETS_MS) {
     if (toMend().length === 0 || performance.now() - sinceMs > LAST_START_MS) break
     const before = readFileSync(templateFile)
-    const inCue = (frame: number) => frame - job.first
     const fitted = await fitValues({
       dir,
       cueIndex: job.index,
       template: job.template,
       originals: await originalsOf(job, steady),
-      off: new Set(toMend().map(inCue)),
+      off: new Set(toMend().map(job.inCue)),
       colors: job.colors,
       budgetMs,
     }).catch((error: unknown) => {
@@ -95,13 +97,13 @@ export async function fit({
       return null
     })
     if (!fitted || fitted.changes.length === 0) break
-    job = cueOf(dir, video, cue)
+    job = await cueOf(dir, video, cue)
     const now = await compare()
     // A film blurs thin letters. Drawn anew they look higher, and the comparison may find more amiss in the right place.
     const isBetter = now.count <= best.count && now.score <= 0.95 * best.score
     if (!isBetter && fitted.left > MUCH_CLOSER) {
       writeAtomic(templateFile, before)
-      job = cueOf(dir, video, cue)
+      job = await cueOf(dir, video, cue)
       break
     }
     changes = mergedChanges(changes, fitted.changes)
@@ -122,7 +124,7 @@ const everyFourth = (frames: readonly number[]) => {
   return frames.filter((_, index) => index % every === 0)
 }
 
-function cueOf(dir: string, video: string, id: string): FitJob {
+async function cueOf(dir: string, video: string, id: string): Promise<FitJob> {
   const template = readEffectJson<JsonRecord>(dir, 'template.json')
   const cues = asList(readEffectJson<JsonRecord>(dir, 'content.json').cues)
   const index = cues.findIndex(cue => isCue(cue) && cue.id === id)
@@ -130,6 +132,10 @@ function cueOf(dir: string, video: string, id: string): FitJob {
   if (!isCue(cue)) throw new Error(`content.json 里没有这一条：${id}`)
   const { fps } = isRecord(template.canvas) ? template.canvas : {}
   const rate = isNumber(fps) && fps > 0 ? fps : DEFAULT_CANVAS.fps
+  const info = await videoInfo(video)
+  const first = Math.round(cue.start * info.fps)
+  const last = Math.round(cue.end * info.fps) - 1
+  const length = Math.max(1, Math.round(cue.end * rate) - Math.round(cue.start * rate))
   const tokens = isRecord(template.tokens) ? Object.values(template.tokens) : []
   const values = tokens.map(token => (isRecord(token) ? asString(token.value) : ''))
   return {
@@ -137,36 +143,40 @@ function cueOf(dir: string, video: string, id: string): FitJob {
     video,
     template,
     index,
-    first: Math.round(cue.start * rate),
-    last: Math.round(cue.end * rate) - 1,
+    first,
+    last,
+    inCue(frame) {
+      const own = Math.round(((frame - first) * rate) / info.fps)
+      return frame <= last ? Math.min(own, length - 1) : Math.max(own, length)
+    },
     colors: [...new Set(values.filter(value => /^#[\da-f]{6}$/i.test(value)))],
   }
 }
 
 /** Pictures of the effect by their frame in the video. */
 async function drawCue(
-  { dir, index, first, last }: FitJob,
+  { dir, index, first, last, inCue }: FitJob,
   frames: readonly number[],
   target: string,
 ): Promise<Map<number, string>> {
   const inside = frames.filter(frame => frame >= first && frame <= last)
   if (inside.length === 0) throw new Error(NO_FRAMES)
   await mkdir(target, { recursive: true })
-  const inCue = inside.map(frame => frame - first)
-  const stills = await renderStills(dir, index, inCue, target)
-  return new Map([...stills].map(([frame, file]) => [frame + first, file]))
+  const stills = await renderStills(dir, index, ascending(inside.map(inCue)), target)
+  const drawn = inside.filter(frame => stills.has(inCue(frame)))
+  return new Map(drawn.map(frame => [frame, stills.get(inCue(frame))!]))
 }
 
 /** By their number in the cue. */
 async function originalsOf(
-  { video, first }: FitJob,
+  { video, inCue }: FitJob,
   frames: readonly number[],
 ): Promise<Map<number, Uint8Array>> {
   const info = await videoInfo(video)
   const height = FINE_ROWS * Math.round((CELL * info.height) / info.width)
   const originals = new Map<number, Uint8Array>()
   await readFrames(info, frames, { width: CELL, height, pixels: 'rgb24' }, (frame, pixels) =>
-    originals.set(frame - first, pixels),
+    originals.set(inCue(frame), pixels),
   )
   return originals
 }
