@@ -2,9 +2,7 @@ import type { RgbaImage } from '../../../shell/shell'
 import { above, areaOf, type CutImage, eachCommon, notAbove, type SubjectMask, where } from './areas'
 import { stepsFrom } from './distances'
 import { fillHole, roughPieces } from './fillHole'
-
-/** A shade that takes more than this leaves too little to see what is under it. */
-const DENSE = 0.45 * 255
+import { DENSE } from './shades'
 
 /**
  * The picture with every cut-out painted over from what lies around it; null when nothing of it would be left. The
@@ -25,7 +23,7 @@ export function backgroundOf(
   }
   for (const shade of shades) {
     eachCommon({ x: 0, y: 0, w, h }, areaOf(shade), (at, inShade) => {
-      if (shade.data[inShade]! > DENSE) taken[at] = 1
+      if (shade.data[inShade]! > DENSE * 255) taken[at] = 1
     })
   }
   // Soft rims and what JPEG made of them reach further than the cut-outs.

@@ -34,8 +34,7 @@ export const cutPicture: PictureCommands['cutPicture'] = async ({
 
   const images = await cutTogether(input, Object.fromEntries(missing))
   const found = elements.filter(isCutOut).flatMap(({ id, solid = false, text }, index) => {
-    const later = images.slice(index + 1).flatMap(image => image?.worn?.shade ?? [])
-    const cut = images[index] && withoutShades(images[index], later)
+    const cut = images[index]
     return cut ? [{ id, cut, solid: solid && text === null }] : []
   })
   // Rims that are closed later may grow and become uneven, which is nothing to draw around.

@@ -5,9 +5,10 @@ import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { areaAround, rectOf } from './areas'
 import type { CutterInput } from './covers'
-import { createCutter, type ElementCutOut } from './cutter'
+import { createCutter } from './cutter'
 import type { Outline } from './elementFolder'
 import type { ElementCover } from './paintCover'
+import type { ElementCutOut } from './shades'
 import { startThreads } from './threads'
 
 /** What a thread is told or asked. Cut-outs need the covers of what lies in front of them, so these come first. */

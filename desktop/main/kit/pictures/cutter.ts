@@ -3,15 +3,16 @@
 
 import type { RgbaImage } from '../../../shell/shell'
 import { type Area, hexRgb, type Rgb } from '../video/colorAreas'
-import { above, areaOf, type CutImage, clamp, eachCommon, type Shade, type SubjectMask, where } from './areas'
+import { above, areaOf, type CutImage, clamp, eachCommon, type SubjectMask, where } from './areas'
 import { dropSpecks, enclosed, pieces } from './components'
 import { type CutterInput, createCovers } from './covers'
 import { distance } from './distances'
-import type { Outline, Wear } from './elementFolder'
+import type { Outline } from './elementFolder'
 import { filled } from './outlines'
 import { ramp } from './paint'
 import type { ElementCover } from './paintCover'
 import { runInto } from './pour'
+import type { ElementCutOut } from './shades'
 import { takeFront } from './takeFront'
 
 /** The place of an element that something in front covers in part. */
@@ -19,9 +20,6 @@ export type HiddenBox = { x: number; y: number; width: number; height: number; d
 
 /** As a part of the widest stroke's half. */
 const SLIT = 0.15
-
-/** Words that wear something come with that, and with what their letters cover without it. */
-export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: Shade } }
 
 export function createCutter(input: CutterInput, known?: readonly ElementCover[]) {
   const { picture, whole } = input

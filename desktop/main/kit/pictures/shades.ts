@@ -1,7 +1,19 @@
 // Soft shadows and glows of words: the picture without them, and the words with them.
 
 import { areaOf, type CutImage, clamp, eachCommon, meet, type Shade, type SubjectMask } from './areas'
-import type { ElementCutOut } from './cutter'
+import type { Wear } from './elementFolder'
+
+/** Words that wear something come with that, and with what their letters cover without it. */
+export type ElementCutOut = CutImage & { worn?: { wear: Wear; letters: Uint8Array; shade?: Shade } }
+
+/** A shade that takes more than this leaves too little to see what is under it. */
+export const DENSE = 0.45
+
+/** One channel of a colour as it is under a shade. */
+export function unshaded(seen: number, shade: number, share: number): number {
+  const taken = Math.min(0.9, share)
+  return clamp((seen - taken * shade) / (1 - taken), 0, 255)
+}
 
 /** Takes shades off a picture: what is under them can still be seen. */
 export function withoutShades<Image extends CutImage>(image: Image, shades: readonly Shade[]): Image {
@@ -11,11 +23,8 @@ export function withoutShades<Image extends CutImage>(image: Image, shades: read
   const data = image.data.slice()
   for (const shade of over) {
     eachCommon(place, areaOf(shade), (pixel, at) => {
-      const share = Math.min(0.9, shade.data[at]! / 255)
-      for (let channel = 0; channel < 3; channel++) {
-        const under = (data[pixel * 4 + channel]! - share * shade.rgb[channel]!) / (1 - share)
-        data[pixel * 4 + channel] = clamp(Math.round(under), 0, 255)
-      }
+      for (let channel = 0, to = pixel * 4; channel < 3; channel++, to++)
+        data[to] = Math.round(unshaded(data[to]!, shade.rgb[channel]!, shade.data[at]! / 255))
     })
   }
   return { ...image, data }

@@ -2,7 +2,7 @@
 // there and stays whole.
 
 import type { RgbaImage } from '../../../shell/shell'
-import type { Area, Rgb } from '../video/colorAreas'
+import { type Area, hexRgb, type Rgb } from '../video/colorAreas'
 import { above, clamp, common, cropped, eachCommon, grown, meet, where } from './areas'
 import { paintByDepth } from './byDepth'
 import type { Covers } from './covers'
@@ -11,6 +11,7 @@ import { fillHole } from './fillHole'
 import { apart, NEAR } from './paint'
 import type { ElementCover } from './paintCover'
 import { pour } from './pour'
+import { DENSE, unshaded } from './shades'
 
 /** Nothing here asks how far a front element lies away beyond this. */
 const FRONT_REACH = 26
@@ -36,6 +37,9 @@ export function takeFront(
   const taken = new Float32Array(area.w * area.h)
   // At its rim something of what lies behind it may be left.
   const inner = isSolid ? innerOf(own, size) : own
+  // Shades come off first: what is painted on has none.
+  for (const [k, shape] of shapes.entries())
+    if (k > index && meet(shape.area, area)) takeShade(paints, area, coverOf(k))
   let lain: Uint8Array | null = null
   for (const [k, shape] of shapes.entries()) {
     if (k <= index || !meet(shape.rect, area)) continue
@@ -48,7 +52,7 @@ export function takeFront(
     })
     if (on === 0) continue
     const window = common(area, grown(other.area, FRONT_REACH, picture))
-    const front = frontIn(window, other, shape.element.words ? 2.5 : 2)
+    const front = frontIn(window, isSolid ? withDenseShade(other) : other, shape.element.words ? 2.5 : 2)
     const { over, wide } = front
     const local = cropped(own, area, window)
     const full = where(over, (value, at) => value > 0.05 && local[at]! > 0.2)
@@ -75,6 +79,20 @@ export function takeFront(
   return taken
 }
 
+function takeShade(paints: Float32Array, area: Area, { area: shaded, worn }: ElementCover) {
+  if (!worn?.shade || !worn.wear.shadow) return
+  const [shade, rgb] = [worn.shade, hexRgb(worn.wear.shadow.color)]
+  eachCommon(area, shaded, (at, inShade) => {
+    for (let channel = 0, to = at * 3; channel < 3; channel++, to++)
+      paints[to] = unshaded(paints[to]!, rgb[channel]!, shade[inShade]!)
+  })
+}
+
+function withDenseShade(cover: ElementCover): ElementCover {
+  const shade = cover.worn?.shade
+  return shade ? { ...cover, alpha: cover.alpha.map((own, at) => (shade[at]! > DENSE ? 1 : own)) } : cover
+}
+
 function innerOf(own: Float32Array, [w, h]: Size): Float32Array {
   const deep = distance(
     where(own, value => value < 0.5),
@@ -85,7 +103,7 @@ function innerOf(own: Float32Array, [w, h]: Size): Float32Array {
 }
 
 /** How much of each pixel the thing in front covers, with its soft edge, and how far each lies from it. */
-function frontIn(window: Area, { alpha, area, worn }: ElementCover, reach: number) {
+function frontIn(window: Area, { alpha, area }: ElementCover, reach: number) {
   const over = new Float32Array(window.w * window.h)
   eachCommon(window, area, (at, inOther) => {
     if (alpha[inOther]! >= 0.02) over[at] = alpha[inOther]!
@@ -93,7 +111,7 @@ function frontIn(window: Area, { alpha, area, worn }: ElementCover, reach: numbe
   const wide = distance(above(over, 0.4), window.w, window.h)
   for (let at = 0; at < over.length; at++)
     if (wide[at]! <= reach) over[at] = Math.max(over[at]!, 1 - Math.max(0, wide[at]! - reach + 1))
-  return { over, wide, reach, hasShade: Boolean(worn?.shade) }
+  return { over, wide, reach }
 }
 
 type Front = Omit<ReturnType<typeof frontIn>, 'over'> & {
@@ -114,7 +132,7 @@ function goesOn(
   paints: Float32Array,
   area: Area,
   window: Area,
-  { full, wide, reach, hasShade }: Front,
+  { full, wide, reach }: Front,
   { local, inner, taken }: Seen,
 ): boolean {
   const around = cropped(paints, area, window, 3)
@@ -124,13 +142,11 @@ function goesOn(
   const sure = cropped(inner, area, window)
   const isSeen = where(sure, (value, at) => value > 0.95 && taken[at]! < 0.1)
   const clear = where(isSeen, (on, at) => on > 0 && wide[at]! > FRINGE)
-  // A shadow is taken off later, from what is painted here too: that must be as dark.
-  const source = clear.includes(1) && !hasShade ? clear : isSeen
+  const source = clear.includes(1) ? clear : isSeen
   // What JPEG left around it is hardly seen, until the thing itself is gone.
   const gone = where(
     full,
-    (on, at) =>
-      on > 0 || (isSeen[at]! > 0 && wide[at]! <= (isLike(around, at, flat) ? FRINGE : hasShade ? 0 : 4)),
+    (on, at) => on > 0 || (isSeen[at]! > 0 && wide[at]! <= (isLike(around, at, flat) ? FRINGE : 4)),
   )
   pour(around, gone, source, window.w, window.h)
   eachCommon(area, window, (at, inWindow) => {

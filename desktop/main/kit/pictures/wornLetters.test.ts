@@ -199,12 +199,15 @@ test('small words in many lines come off a photo, and nothing between them', asy
   expect(wrong).toBeLessThan(0.03 * truth.filter(value => value > 128).length)
 })
 
-test('a soft shadow on a card leaves the card and lies on it again', async () => {
+test.each([
+  { what: 'soft shadow', look: 'opacity=".7" transform="translate(0 3)"' },
+  { what: 'halo', look: 'stroke="#000" stroke-width="10"' },
+])('a $what on a card leaves the card and lies on it again', async ({ look }) => {
   const home = mkdtempSync(join(tmpdir(), 'worn-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const file = join(home, 'picture.png')
   const card = '<rect x="30" y="30" width="260" height="140" fill="#7fb0c8"/>'
-  const shadow = drawn('fill="#000" opacity=".7" transform="translate(0 3)" filter="url(#soft)"')
+  const shadow = drawn(`fill="#000" ${look} filter="url(#soft)"`)
   await drawing(GROUND + card + shadow + drawn('fill="#fff"')).toFile(file)
   const dir = join(home, 'elements')
   await readPicture({ file, dir, longest: 320 })
@@ -218,13 +221,15 @@ test('a soft shadow on a card leaves the card and lies on it again', async () =>
   expect(cuts.E2!.wear!.shadow).toMatchObject({ color: '#000000' })
   const beside = await sharp(cutFile(dir, 'E1')).raw().toBuffer({ resolveWithObject: true })
   const { width, channels } = beside.info
-  // Right under the H, where the shadow was darkest.
-  const at = ((144 - cuts.E1!.y) * width + 68 - cuts.E1!.x) * channels
-  expect(
-    [...beside.data.subarray(at, at + 3)].map(
-      (value, channel) => Math.abs(value - [127, 176, 200][channel]!) < 25,
-    ),
-  ).toEqual([true, true, true])
+  // Behind the H, and right under it, where the shadow was darkest.
+  for (const y of [100, 144]) {
+    const at = ((y - cuts.E1!.y) * width + 68 - cuts.E1!.x) * channels
+    expect(
+      [...beside.data.subarray(at, at + 3)].map(
+        (value, channel) => Math.abs(value - [127, 176, 200][channel]!) < 25,
+      ),
+    ).toEqual([true, true, true])
+  }
   const layers = ['E0', 'E1', 'E2'].map(id => ({ file: cutFile(dir, id), x: cuts[id]!.x, y: cuts[id]!.y }))
   const target = join(home, 'again.png')
   await composePicture({ width: 320, height: 200, layers, target })
